@@ -1,0 +1,76 @@
+/** The dashboard document ("config.json"): workspaces of three cards with links and notes. */
+
+export const ALLOWED_LINK_TYPES = ["url", "folder", "file", "command"] as const;
+export const ALLOWED_CARD_KINDS = ["collection", "project"] as const;
+export const ALLOWED_PROJECT_STATUSES = ["active", "support", "paused", "idea", "completed"] as const;
+
+export type LinkType = (typeof ALLOWED_LINK_TYPES)[number];
+export type CardKind = (typeof ALLOWED_CARD_KINDS)[number];
+export type ProjectStatus = (typeof ALLOWED_PROJECT_STATUSES)[number];
+
+/** Members that the program doesn't know pass through every record unchanged. */
+export interface LinkRecord {
+  label: string;
+  /** Usually a `LinkType`; other texts are stored without complaint. */
+  type: string;
+  value: string;
+  [member: string]: unknown;
+}
+
+export interface ProjectMetaRecord {
+  status: ProjectStatus;
+  [member: string]: unknown;
+}
+
+export type NoteTextSize = "small" | "normal" | "large";
+
+export interface NoteRun {
+  text: string;
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  size: NoteTextSize;
+}
+
+export type NoteBlock = { type: "paragraph"; runs: NoteRun[] } | { type: "ordered-list"; items: NoteRun[][] };
+
+export interface CardNote {
+  version: 1;
+  blocks: NoteBlock[];
+}
+
+export interface CardRecord {
+  /** Absent until the server gives the card its identifier. */
+  id?: string;
+  title: string;
+  icon: string;
+  kind: CardKind;
+  links: LinkRecord[];
+  projectMeta?: ProjectMetaRecord;
+  note?: CardNote;
+  [member: string]: unknown;
+}
+
+export interface WorkspaceRecord {
+  id: string;
+  title: string;
+  icon: string;
+  archived?: boolean;
+  /** Always three. */
+  blocks: CardRecord[];
+  [member: string]: unknown;
+}
+
+export interface TaskTrackerRecord {
+  enabled: boolean;
+  title: string;
+  icon: string;
+}
+
+export interface DashboardConfig {
+  appTitle: string;
+  activeWorkspaceId: string;
+  workspaces: WorkspaceRecord[];
+  taskTracker: TaskTrackerRecord;
+  [member: string]: unknown;
+}

@@ -1,0 +1,117 @@
+/** What `GET /api/health` answers: the recovery gate's state and the task store's public status. */
+
+export const RECOVERY_GATE_MODES = { STARTING: "starting", NORMAL: "normal", RECOVERY: "recovery" } as const;
+export type GateMode = (typeof RECOVERY_GATE_MODES)[keyof typeof RECOVERY_GATE_MODES];
+
+export const RECOVERY_GATE_STATES = {
+  STARTUP_CHECKS_RUNNING: "startup_checks_running",
+  HEALTHY: "healthy",
+  TRANSACTION_RECOVERY_REQUIRED: "transaction_recovery_required",
+  CONFIG_INVALID: "config_invalid",
+  TASKS_INVALID: "tasks_invalid",
+  SEMANTIC_PAIR_INVALID: "semantic_pair_invalid",
+  TASK_STORE_BLOCKED: "task_store_blocked",
+  WRITE_QUEUE_UNAVAILABLE: "write_queue_unavailable",
+  FILESYSTEM_UNAVAILABLE: "filesystem_unavailable",
+  PROTECTION_UNAVAILABLE: "protection_unavailable",
+  AUTHORITATIVE_RELOAD_FAILED: "authoritative_reload_failed",
+  RECOVERY_OPERATION_RUNNING: "recovery_operation_running",
+  RECOVERY_ONLY: "recovery_only",
+} as const;
+export type GateState = (typeof RECOVERY_GATE_STATES)[keyof typeof RECOVERY_GATE_STATES];
+
+export interface BlockingIssue {
+  code: string;
+  message: string;
+  sourceCode: string | null;
+  retryable: boolean;
+}
+
+export interface GateCapabilities {
+  dashboard: boolean;
+  taskBoard: boolean;
+  taskTracker: boolean;
+  taskWidget: boolean;
+  aiBridge: boolean;
+  aiBridgePrompt: boolean;
+  aiBridgeImport: boolean;
+  normalMutations: boolean;
+  recoveryCenter: boolean;
+  recoveryCatalog: boolean;
+  recoveryPreview: boolean;
+  recoveryApply: boolean;
+  diagnostics: boolean;
+  diagnosticBundle: boolean;
+  startupRetry: boolean;
+  authoritativeReloadRetry: boolean;
+  protectedSnapshot: boolean;
+}
+
+export type AuthoritativeArea =
+  "config" | "tasks" | "semanticPair" | "taskStore" | "transactions" | "dataWriteQueue" | "filesystem";
+
+/** The last verdict on each area, with the area's own facts (checksum, revision, counts). */
+export type AuthoritativeState = Partial<Record<AuthoritativeArea, { status: string; [fact: string]: unknown }>>;
+
+export interface RecoveryGateSnapshot {
+  status: "starting" | "healthy" | "recovery_required";
+  mode: GateMode;
+  ready: boolean;
+  primaryState: string;
+  gateVersion: number;
+  startedAt: string;
+  updatedAt: string;
+  blockingIssues: BlockingIssue[];
+  degradedCapabilities: string[];
+  authoritativeState: AuthoritativeState;
+  capabilities: GateCapabilities;
+}
+
+export interface TaskStorageStatus {
+  status: "uninitialized" | "ready" | "blocked";
+  code: string | null;
+  message: string | null;
+  details: unknown;
+  revision: number | null;
+  lastKnownRevision: number | null;
+  lastKnownNextTaskNumber: number | null;
+  fileExists: boolean;
+  initializedAt: string | null;
+  created?: boolean;
+  removedTempFiles?: number;
+  initialSnapshotCreated?: boolean;
+  initialSnapshotPath?: string;
+  reloadedAt?: string;
+  lastSnapshotPath?: string;
+  lastMutationReason?: string;
+  lastCommitOutcome?: string;
+  lastCoordinatedTransactionId?: string;
+}
+
+/** The part of the status that may leave the server. */
+export type PublicTaskStorageStatus = Partial<
+  Pick<
+    TaskStorageStatus,
+    | "status"
+    | "code"
+    | "message"
+    | "revision"
+    | "lastKnownRevision"
+    | "lastKnownNextTaskNumber"
+    | "fileExists"
+    | "initializedAt"
+    | "created"
+    | "removedTempFiles"
+    | "initialSnapshotCreated"
+    | "reloadedAt"
+    | "lastMutationReason"
+  >
+>;
+
+export interface HealthReport extends RecoveryGateSnapshot {
+  app: string;
+  version: string;
+  developmentStage: string;
+  serverBuild: string;
+  taskStorage: PublicTaskStorageStatus;
+}

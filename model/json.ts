@@ -1,0 +1,18 @@
+/** Small rules for plain JSON values. */
+
+export type JsonObject = Record<string, unknown>;
+
+/** An object that is neither null nor a list. */
+export function isPlainObject(value: unknown): value is JsonObject {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** An independent deep copy; members without a value are dropped. */
+export function cloneJson<Value>(value: Value): Value {
+  return value === undefined ? value : JSON.parse(JSON.stringify(value));
+}
+
+/** The member of that name if the object itself has it: names from outside never reach the prototype. */
+export function ownMember<Value>(record: Readonly<Record<string, Value>>, name: string): Value | undefined {
+  return Object.hasOwn(record, name) ? record[name] : undefined;
+}

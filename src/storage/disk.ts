@@ -1,0 +1,95 @@
+import fs from "node:fs";
+
+/**
+ * Everything that the stores do on the disk, in the steps that a power cut can come between.
+ * All of it is synchronous: a queued change runs from its first read to its last check uninterrupted.
+ */
+export interface Disk {
+  read(file: string): Buffer;
+  /** Creates the file (it must not exist), writes it whole and flushes its contents. */
+  writeNew(file: string, contents: string | Buffer): void;
+  rename(from: string, to: string): void;
+  /** Removes a file or an empty folder. */
+  remove(target: string): void;
+  /** Creates the folder with its missing parents. */
+  makeFolder(folder: string): void;
+  /** Makes the names in a folder last: creations, renames and removals before this survive a power cut. */
+  flushFolder(folder: string): void;
+  list(folder: string): DiskEntry[];
+  /** Null when nothing has that name. */
+  stat(target: string): DiskStat | null;
+}
+
+export interface DiskEntry {
+  name: string;
+  isFile: boolean;
+  isFolder: boolean;
+}
+
+export interface DiskStat {
+  isFile: boolean;
+  isFolder: boolean;
+  size: number;
+  modifiedMs: number;
+  changedMs: number;
+  inode: number;
+}
+
+const realDisk: Disk = {
+  read: (file) => fs.readFileSync(file),
+  writeNew(file, contents) {
+    const descriptor = fs.openSync(file, "wx");
+    try {
+      fs.writeFileSync(descriptor, contents);
+      fs.fsyncSync(descriptor);
+    } finally {
+      fs.closeSync(descriptor);
+    }
+  },
+  rename: (from, to) => fs.renameSync(from, to),
+  remove(target) {
+    if (fs.lstatSync(target).isDirectory()) fs.rmdirSync(target);
+    else fs.unlinkSync(target);
+  },
+  makeFolder(folder) {
+    fs.mkdirSync(folder, { recursive: true });
+  },
+  flushFolder(folder) {
+    // Windows can't open a folder for flushing; its file system journals names by itself.
+    if (process.platform === "win32") return;
+    const descriptor = fs.openSync(folder, "r");
+    try {
+      fs.fsyncSync(descriptor);
+    } finally {
+      fs.closeSync(descriptor);
+    }
+  },
+  list: (folder) =>
+    fs
+      .readdirSync(folder, { withFileTypes: true })
+      .map((entry) => ({ name: entry.name, isFile: entry.isFile(), isFolder: entry.isDirectory() })),
+  stat(target) {
+    const stat = fs.statSync(target, { throwIfNoEntry: false });
+    if (!stat) return null;
+    return {
+      isFile: stat.isFile(),
+      isFolder: stat.isDirectory(),
+      size: stat.size,
+      modifiedMs: stat.mtimeMs,
+      changedMs: stat.ctimeMs,
+      inode: stat.ino,
+    };
+  },
+};
+
+/** The disk that every store uses. Read it at each call (`disk.read(…)`), never keep its members. */
+export let disk: Disk = realDisk;
+
+/** Puts another disk in place, for a test that cuts the power; returns what puts the old one back. */
+export function replaceDisk(next: Disk | ((real: Disk) => Disk)): () => void {
+  const previous = disk;
+  disk = typeof next === "function" ? next(previous) : next;
+  return () => {
+    disk = previous;
+  };
+}
