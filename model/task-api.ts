@@ -5,7 +5,6 @@
 
 import type { CardKind, DashboardConfig } from "./dashboard.ts";
 import type {
-  AttachmentRecord,
   AttachmentType,
   BoardSettings,
   DateField,
