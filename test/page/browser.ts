@@ -1,0 +1,82 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { after, type TestContext } from "node:test";
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+
+let browser: Promise<Browser> | null = null;
+
+after(async () => (await browser)?.close());
+
+export interface OpenedPage {
+  page: Page;
+  /** What the page reported as errors. The test fails if any is left at its end: take out those that you expect. */
+  errors: string[];
+}
+
+/** Opens an address for one test, with storage of its own; the browser is shared by the tests of a file. */
+export async function openPage(
+  test: TestContext,
+  address: string,
+  options: BrowserContextOptions = {},
+): Promise<OpenedPage> {
+  browser ??= startBrowser();
+  const context = await (await browser).newContext({
+    locale: "ru-RU",
+    viewport: { width: 1440, height: 900 },
+    ...options,
+  });
+  const errors: string[] = [];
+  test.after(async () => {
+    await context.close();
+    if (errors.length > 0) throw new Error(`The page reported errors:\n${errors.join("\n")}`);
+  });
+  const page = await context.newPage();
+  page.setDefaultTimeout(5_000);
+  page.on("pageerror", (error) => errors.push(error.stack ?? error.message));
+  page.on("console", (message) => {
+    if (message.type() === "error") errors.push(`${message.text()} (${message.location().url})`);
+  });
+  await page.goto(address);
+  return { page, errors };
+}
+
+function startBrowser(): Promise<Browser> {
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error("No Chromium, Chrome or Edge is installed; `npm test` says how to get one.");
+  return chromium.launch({ executablePath });
+}
+
+/** The program file of an installed Chromium, Chrome or Edge. */
+export function findBrowser(): string | null {
+  return browserFiles().find((file) => existsSync(file)) ?? null;
+}
+
+function browserFiles(): string[] {
+  const inFolders = (folders: (string | undefined)[], files: string[]) =>
+    folders.flatMap((folder) => (folder ? files.map((file) => path.join(folder, file)) : []));
+  switch (process.platform) {
+    case "win32":
+      return inFolders(
+        [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA],
+        [
+          "Chromium/Application/chrome.exe",
+          "Google/Chrome/Application/chrome.exe",
+          "Microsoft/Edge/Application/msedge.exe",
+        ],
+      );
+    case "darwin":
+      return inFolders(
+        ["/Applications", path.join(process.env.HOME ?? "", "Applications")],
+        ["Chromium", "Google Chrome", "Microsoft Edge"].map((name) => `${name}.app/Contents/MacOS/${name}`),
+      );
+    default:
+      return inFolders(process.env.PATH?.split(path.delimiter) ?? [], [
+        "chromium",
+        "chromium-browser",
+        "google-chrome",
+        "google-chrome-stable",
+        "microsoft-edge",
+        "microsoft-edge-stable",
+      ]);
+  }
+}
