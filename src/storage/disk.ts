@@ -1,4 +1,5 @@
 import fs from "node:fs";
+import { errorCode } from "../../model/coded-error.ts";
 
 /**
  * Everything that the stores do on the disk, in the steps that a power cut can come between.
@@ -35,6 +36,8 @@ export interface DiskStat {
   inode: number;
 }
 
+const UNFLUSHABLE_FOLDER_CODES = new Set(["EINVAL", "EBADF", "ENOTSUP", "EISDIR", "EPERM", "EACCES"]);
+
 const realDisk: Disk = {
   read: (file) => fs.readFileSync(file),
   writeNew(file, contents) {
@@ -55,13 +58,17 @@ const realDisk: Disk = {
     fs.mkdirSync(folder, { recursive: true });
   },
   flushFolder(folder) {
-    // Windows can't open a folder for flushing; its file system journals names by itself.
-    if (process.platform === "win32") return;
-    const descriptor = fs.openSync(folder, "r");
     try {
-      fs.fsyncSync(descriptor);
-    } finally {
-      fs.closeSync(descriptor);
+      // Windows flushes a folder only through a descriptor that may write.
+      const descriptor = fs.openSync(folder, process.platform === "win32" ? "r+" : "r");
+      try {
+        fs.fsyncSync(descriptor);
+      } finally {
+        fs.closeSync(descriptor);
+      }
+    } catch (error) {
+      // Not every file system can flush a folder; where it can't, it orders and writes its names by itself.
+      if (!UNFLUSHABLE_FOLDER_CODES.has(errorCode(error) ?? "")) throw error;
     }
   },
   list: (folder) =>
