@@ -16,3 +16,10 @@ export function cloneJson<Value>(value: Value): Value {
 export function ownMember<Value>(record: Readonly<Record<string, Value>>, name: string): Value | undefined {
   return Object.hasOwn(record, name) ? record[name] : undefined;
 }
+
+/** The text form of a JSON value; nothing gives the empty text. A stored object can't make this fail by its members. */
+export function toText(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (value === undefined || value === null) return "";
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
+}

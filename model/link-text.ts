@@ -1,0 +1,31 @@
+/**
+ * How the value of a link is read. The server looks a stored link up by the value that the page sends,
+ * so both must read it alike.
+ */
+
+import { toText } from "./json.ts";
+
+/** The trimmed value without the one pair of quotes that encloses it: `"C:\a b.exe"`, but not `"a.exe" "b.txt"`. */
+export function stripOuterQuotes(value: unknown): string {
+  const text = value ? toText(value).trim() : "";
+  const quote = text.charAt(0);
+  if ((quote !== '"' && quote !== "'") || !text.endsWith(quote)) return text;
+  const inner = text.slice(1, -1);
+  return inner.includes(quote) ? text : inner;
+}
+
+/** The web address of a value, "https://" being added where it names no scheme; null when there is none. */
+export function getUrlObject(value: unknown): URL | null {
+  const text = value ? toText(value).trim() : "";
+  if (text === "") return null;
+  const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
+  return URL.canParse(address) ? new URL(address) : null;
+}
+
+/** The program's path inside the value of a command link; empty when it names none. */
+export function getExecutablePathFromCommandValue(value: unknown): string {
+  const text = stripOuterQuotes(value).trim();
+  const quoted = /^"([^"]+)"|^'([^']+)'/.exec(text);
+  if (quoted) return quoted[1] ?? quoted[2] ?? "";
+  return /^[a-z]:[\\/].*?\.(?:exe|lnk)(?![a-z\d_])/is.exec(text)?.[0] ?? "";
+}
