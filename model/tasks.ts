@@ -7,6 +7,8 @@ export const ATTACHMENT_TYPES = ["url", "local_file", "local_folder"] as const;
 export const TERMINAL_TYPES = ["done", "trash"] as const;
 export const DATE_FIELDS = ["startDate", "dueDate", "releaseDate"] as const;
 export const BOARD_SORTS = ["manual", "priority", "startDate", "dueDate", "releaseDate", "updated", "overdue"] as const;
+export const TRASH_DISPLAY_MODES = ["separate", "column"] as const;
+export const CARD_DENSITIES = ["compact", "standard"] as const;
 
 export type Priority = (typeof PRIORITIES)[number];
 export type ProjectColor = (typeof PROJECT_COLORS)[number];
@@ -14,6 +16,8 @@ export type AttachmentType = (typeof ATTACHMENT_TYPES)[number];
 export type TerminalType = (typeof TERMINAL_TYPES)[number];
 export type DateField = (typeof DATE_FIELDS)[number];
 export type BoardSort = (typeof BOARD_SORTS)[number];
+export type TrashDisplayMode = (typeof TRASH_DISPLAY_MODES)[number];
+export type CardDensity = (typeof CARD_DENSITIES)[number];
 
 /** Members that the program doesn't know pass through every record unchanged. */
 export interface AttachmentRecord {
@@ -74,8 +78,8 @@ export interface DateFieldSetting {
 export interface BoardSettings {
   defaultSort: BoardSort;
   showDoneColumn: boolean;
-  trashDisplayMode: "separate" | "column";
-  cardDensity: "compact" | "standard";
+  trashDisplayMode: TrashDisplayMode;
+  cardDensity: CardDensity;
   [member: string]: unknown;
 }
 
