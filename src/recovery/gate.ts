@@ -1,0 +1,353 @@
+import { randomUUID } from "node:crypto";
+import { CodedError } from "../../model/coded-error.ts";
+import {
+  type AuthoritativeState,
+  type BlockingIssue,
+  type GateCapabilities,
+  type GateMode,
+  type GateState,
+  RECOVERY_GATE_MODES,
+  RECOVERY_GATE_STATES,
+  type RecoveryGateSnapshot,
+} from "../../model/health.ts";
+import { cloneJson } from "../../model/json.ts";
+
+export interface GateTransition {
+  degradedCapabilities?: string[];
+  authoritativeState?: AuthoritativeState;
+  /** Flags that replace the ones that follow from the mode and the state. */
+  capabilities?: Partial<GateCapabilities>;
+}
+
+export interface RecoveryTransition extends GateTransition {
+  primaryState?: string;
+  blockingIssues?: Partial<BlockingIssue>[];
+}
+
+export interface RecoveryOperation {
+  id: string;
+  type: string;
+  startedAt: string;
+}
+
+export interface RecoveryOperationOutcome {
+  /** The verdict on the data after the restore. */
+  authoritativeResult?: {
+    ok: boolean;
+    primaryState?: string;
+    blockingIssues?: BlockingIssue[];
+    authoritativeState?: AuthoritativeState;
+  };
+  returnToNormal?: boolean;
+  authoritativeState?: AuthoritativeState;
+  degradedCapabilities?: string[];
+}
+
+export type RecoveryGate = ReturnType<typeof createRecoveryGate>;
+
+/** Any refusal of the gate. */
+export class RecoveryGateError extends CodedError {
+  declare readonly details: Record<string, unknown> | null;
+
+  constructor(message: string, code: string, details: Record<string, unknown> | null = null, statusCode = 503) {
+    super(code, message, details, statusCode);
+  }
+}
+
+/**
+ * The one authority on whether the program may work normally, and the slot that lets one restore run at a time.
+ * It lives in memory: every start begins with the checks.
+ */
+export function createRecoveryGate({ now = () => new Date() }: { now?: () => Date } = {}) {
+  const startedAt = now().toISOString();
+  let state: RecoveryGateSnapshot = { ...startingState(), gateVersion: 1, startedAt, updatedAt: startedAt };
+  let running: { operation: RecoveryOperation; previousState: RecoveryGateSnapshot } | null = null;
+
+  const getSnapshot = () => cloneJson(state);
+
+  /** The version rises also when an earlier state returns, so that nobody mistakes a new situation for an old one. */
+  function install(next: NextState): RecoveryGateSnapshot {
+    state = cloneJson({ ...next, gateVersion: state.gateVersion + 1, startedAt, updatedAt: now().toISOString() });
+    return getSnapshot();
+  }
+
+  function requireRunning(operationId: string) {
+    if (running?.operation.id !== operationId) {
+      throw new RecoveryGateError(
+        "Recovery operation context устарел.",
+        "RECOVERY_OPERATION_CONTEXT_STALE",
+        { operationId },
+        409,
+      );
+    }
+    return running;
+  }
+
+  function assertAiBridgeAllowed(
+    operation: string | null = null,
+    capability: keyof GateCapabilities = "aiBridge",
+  ): RecoveryGateSnapshot {
+    if (isOpenFor(state, capability)) return getSnapshot();
+    const refusal = createGateErrorFromSnapshot(state, operation);
+    throw new RecoveryGateError(refusal.message, refusal.code, { ...refusal.details, capability });
+  }
+
+  function assertNormalMutationAllowed(operation: string | null = null): RecoveryGateSnapshot {
+    if (isOpenFor(state, "normalMutations")) return getSnapshot();
+    throw createGateErrorFromSnapshot(state, operation);
+  }
+
+  function assertRecoveryApplyAllowed(): RecoveryGateSnapshot {
+    const { mode, primaryState, gateVersion, capabilities } = state;
+    if (running) {
+      const { type: operationType, id: operationId } = running.operation;
+      throw new RecoveryGateError(
+        "Другая Recovery operation уже выполняется.",
+        "RECOVERY_OPERATION_CONFLICT",
+        { operationType, operationId, gateVersion },
+        409,
+      );
+    }
+    if (capabilities.recoveryApply !== true) {
+      throw new RecoveryGateError(
+        "Recovery apply недоступен: состояние приложения изменилось.",
+        "RECOVERY_STATE_CHANGED",
+        { mode, primaryState, gateVersion },
+        409,
+      );
+    }
+    return getSnapshot();
+  }
+
+  function assertRecoveryPreviewAllowed(): RecoveryGateSnapshot {
+    const { mode, primaryState, gateVersion, capabilities } = state;
+    if (capabilities.recoveryPreview === true) return getSnapshot();
+    throw new RecoveryGateError(
+      "Recovery preview недоступен: состояние приложения изменилось.",
+      "RECOVERY_STATE_CHANGED",
+      { mode, primaryState, gateVersion, capability: "recoveryPreview" },
+      409,
+    );
+  }
+
+  function beginRecoveryOperation({ id, type }: { id?: string; type?: string } = {}) {
+    const previousState = assertRecoveryApplyAllowed();
+    const operation: RecoveryOperation = {
+      id: id ?? `recovery_${randomUUID().replaceAll("-", "")}`,
+      type: type ?? "recovery_operation",
+      startedAt: now().toISOString(),
+    };
+    running = { operation, previousState };
+    install(
+      recoveryState({
+        primaryState: RECOVERY_GATE_STATES.RECOVERY_OPERATION_RUNNING,
+        blockingIssues: [
+          { code: "RECOVERY_OPERATION_RUNNING", message: "Выполняется Recovery operation.", retryable: false },
+        ],
+        degradedCapabilities: previousState.degradedCapabilities,
+        authoritativeState: previousState.authoritativeState,
+      }),
+    );
+    return { ...operation, previousMode: previousState.mode, previousPrimaryState: previousState.primaryState };
+  }
+
+  function beginStartup({ authoritativeState }: { authoritativeState?: AuthoritativeState } = {}) {
+    running = null;
+    return install(startingState(authoritativeState));
+  }
+
+  function completeRecoveryOperation(operationId: string, outcome: RecoveryOperationOutcome = {}) {
+    const { previousState } = requireRunning(operationId);
+    const { authoritativeResult: result, returnToNormal, degradedCapabilities } = outcome;
+    const authoritativeState =
+      result?.authoritativeState ?? outcome.authoritativeState ?? previousState.authoritativeState;
+    if (result?.ok === true || returnToNormal === true)
+      return enterNormal({ authoritativeState, degradedCapabilities });
+    if (!result) return restorePreviousOperationState(operationId);
+    const { primaryState, blockingIssues } = result;
+    return enterRecovery({ primaryState, blockingIssues, authoritativeState, degradedCapabilities });
+  }
+
+  function enterNormal(transition: GateTransition = {}): RecoveryGateSnapshot {
+    running = null;
+    return install(normalState(transition));
+  }
+
+  function enterRecovery(transition: RecoveryTransition = {}): RecoveryGateSnapshot {
+    running = null;
+    return install(recoveryState(transition));
+  }
+
+  function failRecoveryOperation(operationId: string, failure: RecoveryTransition = {}): RecoveryGateSnapshot {
+    requireRunning(operationId);
+    if (!failure.primaryState) return restorePreviousOperationState(operationId);
+    return enterRecovery({ ...failure, authoritativeState: failure.authoritativeState ?? state.authoritativeState });
+  }
+
+  function getActiveRecoveryOperation(): RecoveryOperation | null {
+    return running && { ...running.operation };
+  }
+
+  function restorePreviousOperationState(operationId: string): RecoveryGateSnapshot {
+    const { previousState } = requireRunning(operationId);
+    running = null;
+    return install(previousState);
+  }
+
+  return {
+    assertAiBridgeAllowed,
+    assertNormalMutationAllowed,
+    assertRecoveryApplyAllowed,
+    assertRecoveryPreviewAllowed,
+    beginRecoveryOperation,
+    beginStartup,
+    completeRecoveryOperation,
+    enterNormal,
+    enterRecovery,
+    failRecoveryOperation,
+    getActiveRecoveryOperation,
+    getSnapshot,
+    restorePreviousOperationState,
+  };
+}
+
+/** The process's own gate. */
+export const recoveryGate = createRecoveryGate();
+export const getRecoveryGateSnapshot = recoveryGate.getSnapshot;
+
+export function isOpenFor(
+  { mode, capabilities }: RecoveryGateSnapshot,
+  capability: keyof GateCapabilities = "normalMutations",
+): boolean {
+  return mode === RECOVERY_GATE_MODES.NORMAL && capabilities[capability] === true;
+}
+
+/** The refusal of normal work while the gate is closed. */
+export function createGateErrorFromSnapshot(
+  { mode, primaryState, gateVersion }: RecoveryGateSnapshot,
+  operation: string | null = null,
+): RecoveryGateError {
+  const message =
+    primaryState === RECOVERY_GATE_STATES.RECOVERY_OPERATION_RUNNING
+      ? "Операция недоступна, пока выполняется Recovery."
+      : "Операция недоступна, пока приложение находится в Recovery Mode.";
+  const details = { mode, primaryState, gateVersion, retryable: false, operation };
+  return new RecoveryGateError(message, "RECOVERY_GATE_BLOCKED", details);
+}
+
+/** A verdict on every area: "unchecked" where none is given. */
+export function createBaseAuthoritativeState(verdicts: AuthoritativeState = {}): Required<AuthoritativeState> {
+  const unchecked = { status: "unchecked" };
+  return {
+    config: unchecked,
+    tasks: unchecked,
+    semanticPair: unchecked,
+    taskStore: unchecked,
+    transactions: unchecked,
+    dataWriteQueue: unchecked,
+    filesystem: unchecked,
+    ...verdicts,
+  };
+}
+
+type NextState = Omit<RecoveryGateSnapshot, "gateVersion" | "startedAt" | "updatedAt">;
+
+function startingState(authoritativeState?: AuthoritativeState): NextState {
+  const mode = RECOVERY_GATE_MODES.STARTING;
+  const primaryState = RECOVERY_GATE_STATES.STARTUP_CHECKS_RUNNING;
+  const nothingToRecoverYet = { recoveryPreview: false, recoveryApply: false, startupRetry: false };
+  return {
+    status: "starting",
+    mode,
+    ready: false,
+    primaryState,
+    blockingIssues: [],
+    degradedCapabilities: [],
+    authoritativeState: createBaseAuthoritativeState(authoritativeState),
+    capabilities: capabilitiesOf(mode, primaryState, nothingToRecoverYet),
+  };
+}
+
+function normalState({ degradedCapabilities = [], authoritativeState = {}, capabilities }: GateTransition): NextState {
+  const mode = RECOVERY_GATE_MODES.NORMAL;
+  const primaryState = RECOVERY_GATE_STATES.HEALTHY;
+  return {
+    status: "healthy",
+    mode,
+    ready: true,
+    primaryState,
+    blockingIssues: [],
+    degradedCapabilities,
+    authoritativeState,
+    capabilities: capabilitiesOf(mode, primaryState, capabilities),
+  };
+}
+
+function recoveryState({
+  primaryState = RECOVERY_GATE_STATES.RECOVERY_ONLY,
+  blockingIssues = [],
+  degradedCapabilities = [],
+  authoritativeState = {},
+  capabilities,
+}: RecoveryTransition): NextState {
+  const mode = RECOVERY_GATE_MODES.RECOVERY;
+  return {
+    status: "recovery_required",
+    mode,
+    ready: false,
+    primaryState,
+    blockingIssues: (blockingIssues.length > 0 ? blockingIssues : [{}]).map(normalizeIssue),
+    degradedCapabilities,
+    authoritativeState,
+    capabilities: capabilitiesOf(mode, primaryState, capabilities),
+  };
+}
+
+/** Which parts of the program may work in a state: the page opens its screens by these flags. */
+function capabilitiesOf(
+  mode: GateMode,
+  primaryState: string,
+  overrides: Partial<GateCapabilities> = {},
+): GateCapabilities {
+  const isNormal = mode === RECOVERY_GATE_MODES.NORMAL;
+  const isOneOf = (...states: GateState[]) => states.some((state) => state === primaryState);
+  const diskWorks = !isOneOf("filesystem_unavailable");
+  const canProtect = diskWorks && !isOneOf("protection_unavailable");
+  const canPreview =
+    diskWorks &&
+    !isOneOf(
+      "recovery_operation_running",
+      "recovery_only",
+      "transaction_recovery_required",
+      "authoritative_reload_failed",
+    );
+  return {
+    dashboard: isNormal,
+    taskBoard: isNormal,
+    taskTracker: isNormal,
+    taskWidget: isNormal,
+    aiBridge: isNormal,
+    aiBridgePrompt: isNormal,
+    aiBridgeImport: isNormal,
+    normalMutations: isNormal,
+    recoveryCenter: true,
+    recoveryCatalog: diskWorks,
+    recoveryPreview: canPreview,
+    recoveryApply: canPreview && canProtect && !isOneOf("write_queue_unavailable"),
+    diagnostics: canProtect,
+    diagnosticBundle: canProtect,
+    startupRetry: mode === RECOVERY_GATE_MODES.RECOVERY && !isOneOf("recovery_operation_running"),
+    authoritativeReloadRetry: isOneOf("authoritative_reload_failed"),
+    protectedSnapshot: canProtect,
+    ...overrides,
+  };
+}
+
+function normalizeIssue({ code, message, sourceCode, retryable }: Partial<BlockingIssue>): BlockingIssue {
+  return {
+    code: code || "RECOVERY_GATE_BLOCKED",
+    message: message || "Обычный режим запуска заблокирован.",
+    sourceCode: sourceCode || null,
+    retryable: retryable !== false,
+  };
+}
