@@ -4,25 +4,19 @@ import {
   type AuthoritativeState,
   type BlockingIssue,
   type GateCapabilities,
-  type GateMode,
-  type GateState,
   RECOVERY_GATE_MODES,
   RECOVERY_GATE_STATES,
   type RecoveryGateSnapshot,
 } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
-
-export interface GateTransition {
-  degradedCapabilities?: string[];
-  authoritativeState?: AuthoritativeState;
-  /** Flags that replace the ones that follow from the mode and the state. */
-  capabilities?: Partial<GateCapabilities>;
-}
-
-export interface RecoveryTransition extends GateTransition {
-  primaryState?: string;
-  blockingIssues?: Partial<BlockingIssue>[];
-}
+import {
+  type GateStateContent,
+  type GateTransition,
+  normalState,
+  type RecoveryTransition,
+  recoveryState,
+  startingState,
+} from "./gate-states.ts";
 
 export interface RecoveryOperation {
   id: string;
@@ -66,7 +60,7 @@ export function createRecoveryGate({ now = () => new Date() }: { now?: () => Dat
   const getSnapshot = () => cloneJson(state);
 
   /** The version rises also when an earlier state returns, so that nobody mistakes a new situation for an old one. */
-  function install(next: NextState): RecoveryGateSnapshot {
+  function install(next: GateStateContent): RecoveryGateSnapshot {
     state = cloneJson({ ...next, gateVersion: state.gateVersion + 1, startedAt, updatedAt: now().toISOString() });
     return getSnapshot();
   }
@@ -233,121 +227,4 @@ export function createGateErrorFromSnapshot(
       : "Операция недоступна, пока приложение находится в Recovery Mode.";
   const details = { mode, primaryState, gateVersion, retryable: false, operation };
   return new RecoveryGateError(message, "RECOVERY_GATE_BLOCKED", details);
-}
-
-/** A verdict on every area: "unchecked" where none is given. */
-export function createBaseAuthoritativeState(verdicts: AuthoritativeState = {}): Required<AuthoritativeState> {
-  const unchecked = { status: "unchecked" };
-  return {
-    config: unchecked,
-    tasks: unchecked,
-    semanticPair: unchecked,
-    taskStore: unchecked,
-    transactions: unchecked,
-    dataWriteQueue: unchecked,
-    filesystem: unchecked,
-    ...verdicts,
-  };
-}
-
-type NextState = Omit<RecoveryGateSnapshot, "gateVersion" | "startedAt" | "updatedAt">;
-
-function startingState(authoritativeState?: AuthoritativeState): NextState {
-  const mode = RECOVERY_GATE_MODES.STARTING;
-  const primaryState = RECOVERY_GATE_STATES.STARTUP_CHECKS_RUNNING;
-  const nothingToRecoverYet = { recoveryPreview: false, recoveryApply: false, startupRetry: false };
-  return {
-    status: "starting",
-    mode,
-    ready: false,
-    primaryState,
-    blockingIssues: [],
-    degradedCapabilities: [],
-    authoritativeState: createBaseAuthoritativeState(authoritativeState),
-    capabilities: capabilitiesOf(mode, primaryState, nothingToRecoverYet),
-  };
-}
-
-function normalState({ degradedCapabilities = [], authoritativeState = {}, capabilities }: GateTransition): NextState {
-  const mode = RECOVERY_GATE_MODES.NORMAL;
-  const primaryState = RECOVERY_GATE_STATES.HEALTHY;
-  return {
-    status: "healthy",
-    mode,
-    ready: true,
-    primaryState,
-    blockingIssues: [],
-    degradedCapabilities,
-    authoritativeState,
-    capabilities: capabilitiesOf(mode, primaryState, capabilities),
-  };
-}
-
-function recoveryState({
-  primaryState = RECOVERY_GATE_STATES.RECOVERY_ONLY,
-  blockingIssues = [],
-  degradedCapabilities = [],
-  authoritativeState = {},
-  capabilities,
-}: RecoveryTransition): NextState {
-  const mode = RECOVERY_GATE_MODES.RECOVERY;
-  return {
-    status: "recovery_required",
-    mode,
-    ready: false,
-    primaryState,
-    blockingIssues: (blockingIssues.length > 0 ? blockingIssues : [{}]).map(normalizeIssue),
-    degradedCapabilities,
-    authoritativeState,
-    capabilities: capabilitiesOf(mode, primaryState, capabilities),
-  };
-}
-
-/** Which parts of the program may work in a state: the page opens its screens by these flags. */
-function capabilitiesOf(
-  mode: GateMode,
-  primaryState: string,
-  overrides: Partial<GateCapabilities> = {},
-): GateCapabilities {
-  const isNormal = mode === RECOVERY_GATE_MODES.NORMAL;
-  const isOneOf = (...states: GateState[]) => states.some((state) => state === primaryState);
-  const diskWorks = !isOneOf("filesystem_unavailable");
-  const canProtect = diskWorks && !isOneOf("protection_unavailable");
-  const canPreview =
-    diskWorks &&
-    !isOneOf(
-      "recovery_operation_running",
-      "recovery_only",
-      "transaction_recovery_required",
-      "authoritative_reload_failed",
-    );
-  return {
-    dashboard: isNormal,
-    taskBoard: isNormal,
-    taskTracker: isNormal,
-    taskWidget: isNormal,
-    aiBridge: isNormal,
-    aiBridgePrompt: isNormal,
-    aiBridgeImport: isNormal,
-    normalMutations: isNormal,
-    recoveryCenter: true,
-    recoveryCatalog: diskWorks,
-    recoveryPreview: canPreview,
-    recoveryApply: canPreview && canProtect && !isOneOf("write_queue_unavailable"),
-    diagnostics: canProtect,
-    diagnosticBundle: canProtect,
-    startupRetry: mode === RECOVERY_GATE_MODES.RECOVERY && !isOneOf("recovery_operation_running"),
-    authoritativeReloadRetry: isOneOf("authoritative_reload_failed"),
-    protectedSnapshot: canProtect,
-    ...overrides,
-  };
-}
-
-function normalizeIssue({ code, message, sourceCode, retryable }: Partial<BlockingIssue>): BlockingIssue {
-  return {
-    code: code || "RECOVERY_GATE_BLOCKED",
-    message: message || "Обычный режим запуска заблокирован.",
-    sourceCode: sourceCode || null,
-    retryable: retryable !== false,
-  };
 }
