@@ -1,0 +1,80 @@
+import { spawn } from "node:child_process";
+
+export type LocalTargetType = "local_file" | "local_folder";
+
+/** By this time an opener that could not open anything has said so; some stay as long as the opened program runs. */
+const OPENER_PATIENCE_MS = 2000;
+
+/**
+ * The script is the same for every target: the target travels in the environment, so no character of it is ever read as
+ * part of a command. The host ends once the opened program has started and its window was asked to the front.
+ */
+const WINDOWS_SCRIPT = `
+$ErrorActionPreference = 'Stop'
+$target = $env:TAMSEL_ATTACHMENT_TARGET
+if ([string]::IsNullOrWhiteSpace($target)) { throw 'Attachment target is missing.' }
+$start = New-Object System.Diagnostics.ProcessStartInfo
+$start.UseShellExecute = $true
+$start.WindowStyle = 'Normal'
+if ($env:TAMSEL_ATTACHMENT_TYPE -eq 'local_folder') {
+  $start.FileName = 'explorer.exe'
+  $start.Arguments = '/n,"' + $target + '"'
+} else {
+  $start.FileName = $target
+  $start.Verb = 'Open'
+}
+$process = [System.Diagnostics.Process]::Start($start)
+Start-Sleep -Milliseconds 250
+try {
+  if ($process -and -not $process.HasExited) {
+    [void](New-Object -ComObject WScript.Shell).AppActivate($process.Id)
+  }
+} catch {}
+`;
+const WINDOWS_ARGUMENTS = ["-NoProfile", "-NonInteractive", "-WindowStyle", "Hidden", "-Command", WINDOWS_SCRIPT];
+
+/**
+ * Opens a file, folder, program or address as a double click would, and completes when the system's opener took it.
+ * A failure carries `code`: the opener's exit status, or the system's error name when it did not start.
+ * On Windows a folder given as such opens in a window of its own.
+ */
+export function openWithSystem(target: string, type: LocalTargetType = "local_file"): Promise<void> {
+  if (process.platform === "win32") {
+    const environment = { TAMSEL_ATTACHMENT_TARGET: target, TAMSEL_ATTACHMENT_TYPE: type };
+    return startOpener("powershell.exe", WINDOWS_ARGUMENTS, environment);
+  }
+  // A leading dash would make the name an option.
+  const name = target.startsWith("-") ? `./${target}` : target;
+  return startOpener(process.platform === "darwin" ? "open" : "xdg-open", [name], {}, OPENER_PATIENCE_MS);
+}
+
+function startOpener(
+  program: string,
+  args: string[],
+  environment: Record<string, string>,
+  patienceMs?: number,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const opener = spawn(program, args, {
+      env: { ...process.env, ...environment },
+      stdio: "ignore",
+      windowsHide: true,
+      // What it opens must outlive this program.
+      detached: process.platform !== "win32",
+    });
+    const stopWaiting = () => {
+      opener.unref();
+      resolve();
+    };
+    const patience = patienceMs === undefined ? undefined : setTimeout(stopWaiting, patienceMs);
+    opener.once("error", (error) => {
+      clearTimeout(patience);
+      reject(error);
+    });
+    opener.once("exit", (status) => {
+      clearTimeout(patience);
+      if (status === 0) resolve();
+      else reject(Object.assign(new Error(`${program} ended with status ${status}.`), { code: status }));
+    });
+  });
+}
