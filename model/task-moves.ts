@@ -1,0 +1,46 @@
+/** What changes on a task that moves; the page shows it before the server has answered. */
+
+import { getEndRank } from "./task-order.ts";
+import type { StatusRecord, TaskRecord, TaskState } from "./tasks.ts";
+
+/** Puts the task into a working status or Done. Inside its own status only the rank changes. */
+export function placeTask(task: TaskRecord, target: StatusRecord, rank: number, timestamp: string): void {
+  const entersStatus = task.statusId !== target.id;
+  task.statusId = target.id;
+  task.rank = rank;
+  task.updatedAt = timestamp;
+  if (!entersStatus) return;
+  task.statusChangedAt = timestamp;
+  task.completedAt = target.terminalType === "done" ? timestamp : null;
+  task.previousStatusId = null;
+  task.trashedAt = null;
+}
+
+export function putIntoTrash(
+  state: Pick<TaskState, "tasks">,
+  task: TaskRecord,
+  trashStatusId: string,
+  timestamp: string,
+): void {
+  task.previousStatusId = task.statusId;
+  task.statusId = trashStatusId;
+  task.rank = getEndRank(state, trashStatusId, task.id);
+  task.updatedAt = timestamp;
+  task.statusChangedAt = timestamp;
+  task.completedAt = null;
+  task.trashedAt = timestamp;
+}
+
+/**
+ * The status to which a task returns from Trash: the one it left, if it still takes tasks, else the default one.
+ * Server and page read a missing `enabled` differently, so the caller says what counts as enabled.
+ */
+export function findRestoreTarget(
+  { statuses, settings }: { statuses: StatusRecord[]; settings: { defaultStatusId?: string } },
+  task: TaskRecord,
+  isEnabled: (status: StatusRecord) => boolean,
+): StatusRecord | null {
+  const previous = statuses.find((status) => status.id === task.previousStatusId);
+  if (previous && isEnabled(previous) && previous.terminalType === null) return previous;
+  return statuses.find((status) => status.id === settings.defaultStatusId) ?? null;
+}
