@@ -1,0 +1,155 @@
+/** Copies of "config.json" from before each save: the latest beside it, and a history in "backups". */
+
+import path from "node:path";
+import { CodedError } from "../../model/coded-error.ts";
+import {
+  checksumText,
+  ensureFolder,
+  parseJsonText,
+  readTextIfExists,
+  removeFileWithRetries,
+  writeTextAtomic,
+} from "./atomic-json.ts";
+import { getDataFolder } from "./data-folder.ts";
+import { type DiskStat, disk } from "./disk.ts";
+
+export const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;
+
+export interface LegacyConfigHistoryEntry {
+  filePath: string;
+  fileName: string;
+  modifiedAtMs: number;
+  checksum: string | null;
+  /** False for a copy that can't be read or isn't JSON: it stays for ever and counts nowhere. */
+  valid: boolean;
+}
+
+interface HistoryOptions {
+  dataFolder?: string;
+  maxHistoryFiles?: number;
+}
+
+const HISTORY_COPY_NAME = /^config\..+\.backup\.json$/s;
+const DATA_FOLDER = getDataFolder();
+
+/** What each copy was found to hold, by path. A copy is written once, so name, size and times tell it apart. */
+const rememberedChecksums = new Map<string, { stamp: string; checksum: string | null }>();
+
+export function getPaths(dataFolder: string = DATA_FOLDER) {
+  return {
+    dataFolder,
+    configPath: path.join(dataFolder, "config.json"),
+    tasksPath: path.join(dataFolder, "tasks.json"),
+    backupPath: path.join(dataFolder, "config.backup.json"),
+    backupHistoryFolder: path.join(dataFolder, "backups"),
+  };
+}
+
+/** A moment as it stands in the names of copies and snapshots. */
+export function createTimestamp(date = new Date()): string {
+  return date.toISOString().replace(/[:.]/g, "-");
+}
+
+/** Copies the current text; returns the new history copy, or null when there is nothing to copy. */
+export function backupConfig({ dataFolder, maxHistoryFiles }: HistoryOptions = {}): string | null {
+  const paths = getPaths(dataFolder);
+  ensureFolder(paths.dataFolder);
+  const text = readTextIfExists(paths.configPath);
+  if (text === null || text.trim() === "") return null;
+  parseJsonText(text, "config.json");
+
+  // The history copy alone must outlast a power cut before "config.json" changes. The new name of the latest copy
+  // lasts with that of "config.json", which its writer flushes.
+  writeTextAtomic(paths.backupPath, text, { transactionId: `backup_${Date.now()}`, lasting: false });
+  const historyPath = freeHistoryPath(paths.backupHistoryFolder);
+  writeTextAtomic(historyPath, text, { transactionId: `history_${Date.now()}` });
+  try {
+    rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles });
+  } catch {
+    // A copy too many must never stand in the way of a save; the next pruning tries again.
+  }
+  return historyPath;
+}
+
+/** The history copies, oldest first. */
+export function listLegacyConfigHistory({ dataFolder }: HistoryOptions = {}): LegacyConfigHistoryEntry[] {
+  const { backupHistoryFolder } = getPaths(dataFolder);
+  if (!disk.stat(backupHistoryFolder)) return [];
+  return disk
+    .list(backupHistoryFolder)
+    .filter((entry) => entry.isFile && HISTORY_COPY_NAME.test(entry.name))
+    .flatMap(({ name: fileName }) => {
+      const filePath = path.join(backupHistoryFolder, fileName);
+      const stat = disk.stat(filePath);
+      if (!stat) return [];
+      const checksum = checksumOfCopy(filePath, stat);
+      return [{ filePath, fileName, modifiedAtMs: stat.modifiedMs, checksum, valid: checksum !== null }];
+    })
+    .sort((a, b) => a.modifiedAtMs - b.modifiedAtMs || (a.fileName < b.fileName ? -1 : 1));
+}
+
+/** Keeps the newest copy of each content, and of these the newest ones up to the limit. */
+export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: HistoryOptions = {}) {
+  const limit = Number.isInteger(maxHistoryFiles)
+    ? Math.max(1, maxHistoryFiles as number)
+    : DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT;
+  const entries = listLegacyConfigHistory({ dataFolder });
+  const newestOfEach = new Map<string | null, string>();
+  const removedDuplicates: string[] = [];
+  for (const { filePath, checksum } of entries.filter((entry) => entry.valid).reverse()) {
+    if (newestOfEach.has(checksum)) removedDuplicates.push(filePath);
+    else newestOfEach.set(checksum, filePath);
+  }
+  const removedOverflow = [...newestOfEach.values()].slice(limit);
+
+  for (const filePath of [...removedDuplicates, ...removedOverflow]) {
+    removeFileWithRetries(filePath);
+    rememberedChecksums.delete(filePath);
+  }
+  const preservedInvalid = entries.filter((entry) => !entry.valid).map((entry) => entry.filePath);
+  return { removedDuplicates, removedOverflow, preservedInvalid };
+}
+
+export function hasBackupConfig({ dataFolder }: HistoryOptions = {}): boolean {
+  return (readTextIfExists(getPaths(dataFolder).backupPath) ?? "").trim() !== "";
+}
+
+export function readBackupConfig({ dataFolder }: HistoryOptions = {}): { text: string; value: unknown } {
+  const text = readTextIfExists(getPaths(dataFolder).backupPath) ?? "";
+  if (text.trim() === "") throw new CodedError("BACKUP_NOT_FOUND", "Backup config не найден", null, 404);
+  return { text, value: parseJsonText(text, "config.backup.json") };
+}
+
+/** Two saves within a millisecond must not share one copy. */
+function freeHistoryPath(folder: string): string {
+  for (let moment = Date.now(); ; moment += 1) {
+    const historyPath = path.join(folder, `config.${createTimestamp(new Date(moment))}.backup.json`);
+    if (!disk.stat(historyPath)) return historyPath;
+  }
+}
+
+/** Null when the copy can't be read or isn't JSON. */
+function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
+  const stamp = [stat.size, stat.modifiedMs, stat.changedMs, stat.inode].join(":");
+  const remembered = rememberedChecksums.get(filePath);
+  if (remembered?.stamp === stamp) return remembered.checksum;
+
+  let text: string;
+  try {
+    text = disk.read(filePath).toString("utf8");
+  } catch {
+    return null;
+  }
+  const checksum = isJson(text) ? checksumText(text) : null;
+  rememberedChecksums.set(filePath, { stamp, checksum });
+  return checksum;
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
