@@ -1,0 +1,70 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { openWithSystem } from "../src/computer/system-opener.ts";
+import { findBrowser } from "./installed-browser.ts";
+import type { DesktopWindow, WindowOptions } from "./runtime.ts";
+
+const HANDOVER_MS = 2000;
+
+/**
+ * An application window of an installed browser. It gets a profile of its own, so that the browser's process ends
+ * when the window closes. Without such a browser the page opens in the system browser, and the window never closes.
+ */
+export function openBrowserWindow(options: WindowOptions, profile: string, closed: () => void): DesktopWindow {
+  let browser: ChildProcess | null = null;
+
+  bringUp();
+  return {
+    bringUp,
+    destroy() {
+      browser?.removeAllListeners("exit").kill();
+      browser = null;
+    },
+  };
+
+  function bringUp(): void {
+    const program = hasDisplay() ? findBrowser() : null;
+    if (!program) {
+      void openInBrowser(options.address);
+      return;
+    }
+    const started = spawn(program, browserArguments(options, profile), { stdio: "ignore" });
+    started.once("error", () => void openInBrowser(options.address));
+    // A browser that runs already takes the page over, and the process started for it ends at once.
+    if (browser) return;
+    browser = started;
+    const startedAt = Date.now();
+    started.once("exit", (code) => {
+      browser = null;
+      if (code) void openInBrowser(options.address);
+      // A window left over from a killed program has taken the page over: its closing can't be noticed.
+      else if (Date.now() - startedAt > HANDOVER_MS) closed();
+    });
+  }
+}
+
+/** Opens the address in the system browser, or says it where that can't be done. */
+export async function openInBrowser(address: string): Promise<void> {
+  try {
+    if (!hasDisplay()) throw new Error("no display");
+    await openWithSystem(address);
+  } catch {
+    console.log(`Окно открыть не удалось. Откройте адрес в браузере: ${address}`);
+  }
+}
+
+function hasDisplay(): boolean {
+  if (process.platform === "win32" || process.platform === "darwin") return true;
+  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+function browserArguments({ address, width, height }: WindowOptions, profile: string): string[] {
+  return [
+    `--app=${address}`,
+    `--user-data-dir=${profile}`,
+    `--window-size=${width},${height}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    // The browser refuses to start for root with its sandbox on.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+}

@@ -1,0 +1,108 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { openWithSystem } from "../src/computer/system-opener.ts";
+import { PROJECT_ROOT } from "../src/storage/data-folder.ts";
+import { openBrowserWindow, openInBrowser } from "./browser-window.ts";
+import type { ApplicationEvents, AutoUpdater, DesktopRuntime, DesktopWindow } from "./runtime.ts";
+import { lockSingleInstance } from "./single-instance.ts";
+
+/**
+ * Plain Node.js as the desktop runtime, for `npm start`. It has neither a tray nor message boxes: a question takes the
+ * answer that closing its box would give.
+ */
+export function createPlainRuntime(): DesktopRuntime {
+  const applicationDataFolder = findApplicationDataFolder();
+  let userDataFolder = applicationDataFolder;
+  let events: ApplicationEvents | null = null;
+  let window: DesktopWindow | null = null;
+
+  return {
+    isPackaged: false,
+    platform: process.platform,
+    version: JSON.parse(fs.readFileSync(path.join(PROJECT_ROOT, "package.json"), "utf8")).version,
+    applicationFolder: PROJECT_ROOT,
+    resourcesFolder: PROJECT_ROOT,
+    applicationDataFolder,
+    autoUpdater: noUpdates,
+
+    identify: () => {},
+    userDataFolder: () => userDataFolder,
+    setUserDataFolder(folder) {
+      userDataFolder = folder;
+    },
+
+    async lockSingleInstance() {
+      const locked = await lockSingleInstance(userDataFolder, () => events?.secondInstance());
+      if (!locked) console.log("Tamsel Quillet уже запущен: его страница открывается снова.");
+      return locked;
+    },
+    listen(application) {
+      events = application;
+      for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+    },
+    whenReady: async () => {},
+    quit,
+
+    removeApplicationMenu: () => {},
+    async showMessage({ type, title, message, detail, buttons, cancelId }) {
+      if (type === "error") console.error(`${title}. ${message} ${detail}`);
+      else console.log(`${message} Выбрано без вопроса: «${buttons[cancelId]}».`);
+      return { button: cancelId, checked: false };
+    },
+    createWindow(options, windowEvents) {
+      const forget = () => {
+        window = null;
+        windowEvents.closed();
+        events?.allWindowsClosed();
+      };
+      const opened = openBrowserWindow(options, path.join(userDataFolder, "window"), () => {
+        // A hidden window is one whose browser has ended and that can be brought up again.
+        if (windowEvents.closing() === "close") forget();
+      });
+      window = opened;
+      return {
+        bringUp: opened.bringUp,
+        destroy() {
+          opened.destroy();
+          forget();
+        },
+      };
+    },
+    createTray() {
+      console.log("Значка рядом с часами нет: программа завершается при закрытии окна или по Ctrl+C.");
+      return { setMenu: () => {}, setTooltip: () => {} };
+    },
+
+    openInBrowser,
+    openFile: openWithSystem,
+    opensAtLogin: () => false,
+    setOpensAtLogin: () => {},
+  };
+
+  function quit(): void {
+    events?.beforeQuit();
+    window?.destroy();
+    process.exit();
+  }
+}
+
+function findApplicationDataFolder(): string {
+  switch (process.platform) {
+    case "win32":
+      return process.env.APPDATA || path.join(os.homedir(), "AppData", "Roaming");
+    case "darwin":
+      return path.join(os.homedir(), "Library", "Application Support");
+    default:
+      return process.env.XDG_CONFIG_HOME || path.join(os.homedir(), ".config");
+  }
+}
+
+/** Only installed builds update themselves. */
+const noUpdates: AutoUpdater = {
+  leaveDecisionsToUser: () => {},
+  listen: () => () => {},
+  check: () => Promise.reject(new Error("no updater")),
+  download: () => Promise.reject(new Error("no updater")),
+  quitAndInstall: () => {},
+};
