@@ -1,0 +1,108 @@
+/** The dashboard configuration, "config.json": nothing is held in memory, every read and save starts from the file. */
+
+import path from "node:path";
+import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
+import { normalizeConfig } from "../../model/normalize-config.ts";
+import { recoveryGate } from "../recovery/gate.ts";
+import {
+  checksumText,
+  ensureFolder,
+  parseJsonText,
+  readTextIfExists,
+  serializeJson,
+  verifyJsonFile,
+  writeTextAtomic,
+} from "./atomic-json.ts";
+import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
+import { backupConfig } from "./config-history.ts";
+import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./config-save-rules.ts";
+import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
+import { getDataWriteQueue } from "./write-queue.ts";
+
+export { normalizeConfig, normalizeProjectBlock } from "../../model/normalize-config.ts";
+export { createInitialConfig, normalizeAndValidateCompleteConfig } from "./complete-config.ts";
+
+export const DATA_FOLDER = getDataFolder();
+export const CONFIG_PATH = path.join(DATA_FOLDER, "config.json");
+export const LEGACY_CONFIG_PATH = getLegacyConfigPath();
+
+export interface StoredConfig {
+  config: DashboardConfig;
+  /** Of the stored text: tells whether the file is still the one that somebody has seen. */
+  checksum: string;
+}
+
+export interface SaveOptions {
+  /** The checksum of the text that the incoming document was built on; any text when absent. */
+  expectedChecksum?: string;
+  dataFolder?: string;
+}
+
+export function readConfig(): DashboardConfig {
+  return readStoredConfig().config;
+}
+
+export function readStoredConfig(): StoredConfig {
+  const text = readTextIfExists(CONFIG_PATH);
+  if (text === null) {
+    const message = "config.json отсутствует. Запустите Recovery Center или startup orchestration.";
+    throw createConfigError(message, "CONFIG_MISSING", null, 503);
+  }
+  if (text.trim() === "") {
+    const message = "config.json пуст и не может быть автоматически заменён.";
+    throw createConfigError(message, "CONFIG_EMPTY", null, 503);
+  }
+  const config = normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json"));
+  return { config, checksum: checksumText(text) };
+}
+
+/** Raises at once what the gate or the queue refuses; the rest comes with the result. */
+export function saveConfigQueued(incoming: unknown, options: SaveOptions = {}): Promise<StoredConfig> {
+  recoveryGate.assertNormalMutationAllowed("config_save");
+  const queue = getDataWriteQueue(options.dataFolder ?? DATA_FOLDER);
+  return queue.enqueue(() => executeSaveConfig(incoming, options), { type: "config_save" });
+}
+
+/** The whole save, run inside the queue. A refusal leaves every file as it was. */
+export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}): StoredConfig {
+  const { expectedChecksum, dataFolder = DATA_FOLDER } = options;
+  ensureFolder(dataFolder);
+  const text = readTextIfExists(path.join(dataFolder, "config.json")) ?? "";
+  const exists = text.trim() !== "";
+  if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, exists ? checksumText(text) : null);
+
+  const current = exists ? parseJsonText(text, "config.json") : undefined;
+  const next = prepareConfigForSave(incoming, current);
+  if (exists) {
+    assertProjectCatalogUnchanged(normalizeConfig(current), next);
+    backupConfig({ dataFolder });
+  }
+  return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
+}
+
+/** Writes the document and proves that it arrived. */
+export function writeConfigAtomic(
+  config: DashboardConfig,
+  { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
+): { text: string; checksum: string } {
+  const configPath = path.join(dataFolder, "config.json");
+  const text = serializeJson(config);
+  writeTextAtomic(configPath, text, { transactionId });
+  return verifyJsonFile(configPath, checksumText(text));
+}
+
+/** Only what the dashboard holds may be opened or read, so the value must be exactly the stored one. */
+export function findLinkInConfig(type: string, value: string): LinkRecord | null {
+  const links = getBlocksFromConfig(readConfig()).flatMap((card) => card.links);
+  return links.find((link) => link.type === type && link.value === value) ?? null;
+}
+
+export function getBlocksFromConfig(config: DashboardConfig): CardRecord[] {
+  return config.workspaces.flatMap((workspace) => workspace.blocks);
+}
+
+function assertStillStored(expectedConfigChecksum: string, actualConfigChecksum: string | null): void {
+  if (expectedConfigChecksum === actualConfigChecksum) return;
+  const message = "Dashboard config изменился. Требуется загрузить актуальный config.";
+  throw createConfigError(message, "CONFIG_CHECKSUM_CONFLICT", { expectedConfigChecksum, actualConfigChecksum });
+}
