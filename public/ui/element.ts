@@ -1,0 +1,52 @@
+type Text = string | number;
+type Listeners = {
+  [Name in keyof HTMLElementEventMap as `on${Name}`]?: (event: HTMLElementEventMap[Name]) => void;
+};
+
+/** Attributes by their names in markup. One without a value (null, undefined, false) is left out. */
+export interface Attributes extends Listeners {
+  class?: string | null;
+  id?: string;
+  title?: string | null;
+  role?: string;
+  hidden?: boolean;
+  disabled?: boolean;
+  tabindex?: number;
+  type?: string;
+  name?: string;
+  value?: Text;
+  placeholder?: string;
+  autocomplete?: string;
+  spellcheck?: "true" | "false";
+  contenteditable?: "true" | "false";
+  href?: string;
+  target?: string;
+  rel?: string;
+  src?: string;
+  alt?: string;
+  loading?: "lazy";
+  for?: string;
+  open?: boolean;
+  [state: `aria-${string}`]: Text | boolean | null | undefined;
+  [data: `data-${string}`]: Text | boolean | null | undefined;
+}
+
+export type Child = Node | string | null | undefined | false;
+
+/** Makes an element. Texts go in as text nodes, so nothing that a user wrote can become markup. */
+export function element<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  attributes: Attributes = {},
+  ...children: Child[]
+): HTMLElementTagNameMap[Tag] {
+  const made = document.createElement(tag);
+  for (const [name, value] of Object.entries(attributes)) {
+    if (typeof value === "function") {
+      made.addEventListener(name.slice(2), value as EventListener);
+    } else if (/^(aria|data)-/.test(name) ? value != null : value != null && value !== false) {
+      made.setAttribute(name, value === true && !/^(aria|data)-/.test(name) ? "" : String(value));
+    }
+  }
+  made.append(...children.filter((child) => child != null && child !== false));
+  return made;
+}
