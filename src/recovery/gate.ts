@@ -54,14 +54,16 @@ export class RecoveryGateError extends CodedError {
  */
 export function createRecoveryGate({ now = () => new Date() }: { now?: () => Date } = {}) {
   const startedAt = now().toISOString();
-  let state: RecoveryGateSnapshot = { ...startingState(), gateVersion: 1, startedAt, updatedAt: startedAt };
+  const { status, mode, ready, primaryState, ...rest } = startingState();
+  const version = { gateVersion: 1, startedAt, updatedAt: startedAt };
+  let state: RecoveryGateSnapshot = { status, mode, ready, primaryState, ...version, ...rest };
   let running: { operation: RecoveryOperation; previousState: RecoveryGateSnapshot } | null = null;
 
   const getSnapshot = () => cloneJson(state);
 
   /** The version rises also when an earlier state returns, so that nobody mistakes a new situation for an old one. */
   function install(next: GateStateContent): RecoveryGateSnapshot {
-    state = cloneJson({ ...next, gateVersion: state.gateVersion + 1, startedAt, updatedAt: now().toISOString() });
+    state = cloneJson({ ...state, ...next, gateVersion: state.gateVersion + 1, updatedAt: now().toISOString() });
     return getSnapshot();
   }
 
