@@ -15,7 +15,7 @@ export interface ShellOptions {
   runtime: DesktopRuntime;
   /** Loads the server's code, which fixes its paths at that moment: never before the data folder is set. */
   loadServer: () => Promise<{ HOST: string; startServer(options: { host: string; port: number }): { server: Server } }>;
-  identity: { appId: string; licenceUrl: string; privacyUrl: string };
+  buildSettings: { appId: string; licenceUrl: string; privacyUrl: string };
   environment?: NodeJS.ProcessEnv;
 }
 
@@ -23,7 +23,7 @@ export interface ShellOptions {
 export async function startShell({
   runtime,
   loadServer,
-  identity,
+  buildSettings,
   environment = process.env,
 }: ShellOptions): Promise<void> {
   const onInstalledWindows = runtime.isPackaged && runtime.platform === "win32";
@@ -37,7 +37,7 @@ export async function startShell({
   let settings: DesktopSettings;
   let isQuitting = false;
 
-  runtime.identify(APP_NAME, identity.appId);
+  runtime.identify(APP_NAME, buildSettings.appId);
   // Development and installed builds never share settings or data.
   if (!runtime.isPackaged) runtime.setUserDataFolder(path.join(runtime.applicationDataFolder, `${APP_NAME} Dev`));
   if (!(await runtime.lockSingleInstance())) {
@@ -217,8 +217,8 @@ export async function startShell({
         checkForUpdates: () => void updates?.checkForUpdates({ manual: true }),
         downloadUpdate: () => void updates?.downloadAvailable(),
         installUpdate: () => void updates?.installDownloaded(),
-        openLicence: () => openExternalUrl(identity.licenceUrl),
-        openPrivacyPolicy: () => openExternalUrl(identity.privacyUrl),
+        openLicence: () => openExternalUrl(buildSettings.licenceUrl),
+        openPrivacyPolicy: () => openExternalUrl(buildSettings.privacyUrl),
         openNotices() {
           const folder = runtime.isPackaged ? runtime.resourcesFolder : runtime.applicationFolder;
           runtime

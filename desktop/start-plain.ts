@@ -1,5 +1,5 @@
-import identity from "./identity.json" with { type: "json" };
+import buildSettings from "../model/build-settings.json" with { type: "json" };
 import { createPlainRuntime } from "./plain.ts";
 import { startShell } from "./shell.ts";
 
-await startShell({ runtime: createPlainRuntime(), loadServer: () => import("../server.ts"), identity });
+await startShell({ runtime: createPlainRuntime(), loadServer: () => import("../server.ts"), buildSettings });

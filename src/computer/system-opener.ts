@@ -1,9 +1,7 @@
 import { spawn } from "node:child_process";
+import { hasStarted, PATIENCE_MS } from "./has-started.ts";
 
 export type LocalTargetType = "local_file" | "local_folder";
-
-/** By this time an opener that could not open anything has said so; some stay as long as the opened program runs. */
-const OPENER_PATIENCE_MS = 2000;
 
 /**
  * The script is the same for every target: the target travels in the environment, so no character of it is ever read as
@@ -45,7 +43,7 @@ export function openWithSystem(target: string, type: LocalTargetType = "local_fi
   }
   // A leading dash would make the name an option.
   const name = target.startsWith("-") ? `./${target}` : target;
-  return startOpener(process.platform === "darwin" ? "open" : "xdg-open", [name], {}, OPENER_PATIENCE_MS);
+  return startOpener(process.platform === "darwin" ? "open" : "xdg-open", [name], {}, PATIENCE_MS);
 }
 
 function startOpener(
@@ -54,27 +52,12 @@ function startOpener(
   environment: Record<string, string>,
   patienceMs?: number,
 ): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const opener = spawn(program, args, {
-      env: { ...process.env, ...environment },
-      stdio: "ignore",
-      windowsHide: true,
-      // What it opens must outlive this program.
-      detached: process.platform !== "win32",
-    });
-    const stopWaiting = () => {
-      opener.unref();
-      resolve();
-    };
-    const patience = patienceMs === undefined ? undefined : setTimeout(stopWaiting, patienceMs);
-    opener.once("error", (error) => {
-      clearTimeout(patience);
-      reject(error);
-    });
-    opener.once("exit", (status) => {
-      clearTimeout(patience);
-      if (status === 0) resolve();
-      else reject(Object.assign(new Error(`${program} ended with status ${status}.`), { code: status }));
-    });
+  const opener = spawn(program, args, {
+    env: { ...process.env, ...environment },
+    stdio: "ignore",
+    windowsHide: true,
+    // What it opens must outlive this program.
+    detached: process.platform !== "win32",
   });
+  return hasStarted(opener, patienceMs);
 }

@@ -7,7 +7,7 @@ import { startShell } from "../../desktop/shell.ts";
 import { createRecordingRuntime, findItem, type RecordingOptions } from "./recording-runtime.ts";
 
 const FIRST_RUN = "Первый запуск Tamsel Quillet";
-const identity = { appId: "test.quillet", licenceUrl: "https://maker.example/licence", privacyUrl: "" };
+const buildSettings = { appId: "test.quillet", licenceUrl: "https://maker.example/licence", privacyUrl: "" };
 
 async function start(context: TestContext, options: RecordingOptions & { stored?: object; failure?: Error } = {}) {
   const { runtime, recorded } = createRecordingRuntime(options);
@@ -30,7 +30,7 @@ async function start(context: TestContext, options: RecordingOptions & { stored?
   });
   await startShell({
     runtime,
-    identity,
+    buildSettings,
     environment,
     async loadServer() {
       if (options.failure) throw options.failure;
