@@ -1,0 +1,119 @@
+import { element } from "./element.ts";
+import { openKeyLayer } from "./key-layers.ts";
+
+/** How long a closed dialog takes to fade out. */
+const LEAVING_MS = 160;
+
+export interface ModalOptions {
+  /** The dialog itself, with its role and name. */
+  dialog: HTMLElement;
+  /** Escape, or a press beside the dialog. It stays open unless this closes it. */
+  onDismiss(): void;
+  /** Takes the focus at first; without it, the first control does. */
+  initialFocus?: HTMLElement;
+  /** Where the focus goes afterwards, when a redraw may have replaced the element that had it. */
+  returnFocus?: () => HTMLElement | null | undefined;
+}
+
+/** Shows a dialog over the page, which waits until the returned operation closes it. */
+export function openModal(options: ModalOptions): () => void {
+  const { dialog, onDismiss } = options;
+  const layer = element("div", { class: "dialog-layer is-hidden" }, dialog);
+  const opener = currentFocus();
+  openers.set(layer, opener);
+
+  // A key typed into the dialog is heard there, but not by the screen below.
+  layer.addEventListener("keydown", (event) => event.stopPropagation());
+  layer.addEventListener("pointerdown", (event) => {
+    if (event.target === layer) onDismiss();
+  });
+  const closeKeyLayer = openKeyLayer((event) => handleKey(event, dialog, onDismiss), { modal: true });
+  const unlockScrolling = lockScrolling();
+  document.body.append(layer);
+
+  let isClosed = false;
+  requestAnimationFrame(() => {
+    if (isClosed) return;
+    layer.classList.remove("is-hidden");
+    (options.initialFocus ?? focusableIn(dialog)[0])?.focus();
+  });
+
+  return () => {
+    if (isClosed) return;
+    isClosed = true;
+    closeKeyLayer();
+    unlockScrolling();
+    layer.classList.add("is-hidden");
+    setTimeout(() => {
+      const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
+      layer.remove();
+      if (hadFocus) (options.returnFocus?.() ?? opener)?.focus();
+    }, LEAVING_MS);
+  };
+}
+
+function handleKey(event: KeyboardEvent, dialog: HTMLElement, onDismiss: () => void): boolean {
+  if (event.key === "Escape") {
+    event.preventDefault();
+    onDismiss();
+    return true;
+  }
+  if (event.key === "Tab") {
+    keepFocusInside(event, dialog);
+    return true;
+  }
+  // The Enter that opened the dialog must not answer it while it is still held.
+  if (event.key === "Enter" && event.repeat && document.activeElement instanceof HTMLButtonElement) {
+    event.preventDefault();
+    return true;
+  }
+  return !dialog.contains(event.target as Node);
+}
+
+function keepFocusInside(event: KeyboardEvent, dialog: HTMLElement): void {
+  const controls = focusableIn(dialog);
+  const first = controls[0];
+  const last = controls.at(-1);
+  const active = document.activeElement;
+  const leaves = !dialog.contains(active) || active === (event.shiftKey ? first : last);
+  if (!leaves) return;
+  event.preventDefault();
+  (event.shiftKey && dialog.contains(active) ? last : first)?.focus();
+}
+
+function focusableIn(dialog: HTMLElement): HTMLElement[] {
+  const controls = dialog.querySelectorAll<HTMLElement>(
+    "a[href], button, input, select, textarea, summary, [contenteditable='true'], [tabindex]",
+  );
+  return [...controls].filter(
+    (control) =>
+      control.tabIndex >= 0 && !control.matches(":disabled") && control.checkVisibility({ visibilityProperty: true }),
+  );
+}
+
+/** The element that had the focus when a dialog opened, by its layer. */
+const openers = new WeakMap<Element, HTMLElement | null>();
+
+/** A dialog that follows another takes over where the focus returns to, not a button that is about to go. */
+function currentFocus(): HTMLElement | null {
+  const active = document.activeElement;
+  const leaving = active?.closest(".dialog-layer.is-hidden");
+  if (leaving) return openers.get(leaving) ?? null;
+  return active instanceof HTMLElement && active !== document.body ? active : null;
+}
+
+let locks = 0;
+
+/** Keeps the page from scrolling, and its content from moving into the place of the scroll bar. */
+function lockScrolling(): () => void {
+  const root = document.documentElement;
+  if (locks === 0) {
+    root.classList.toggle("keeps-scrollbar-place", window.innerWidth > root.clientWidth);
+    root.classList.add("is-scroll-locked");
+  }
+  locks += 1;
+  return () => {
+    locks -= 1;
+    if (locks === 0) root.classList.remove("is-scroll-locked", "keeps-scrollbar-place");
+  };
+}

@@ -1,0 +1,63 @@
+import { createIconButton } from "./buttons.ts";
+import { element } from "./element.ts";
+import { getErrorMessage } from "./request.ts";
+
+export interface Notification {
+  type?: "info" | "success" | "warning" | "error";
+  title?: string;
+  message?: string;
+  /** Milliseconds until it goes; 0 keeps it until it is closed. */
+  duration?: number;
+}
+
+const SIGNS = { info: "i", success: "✓", warning: "!", error: "×" };
+const LEAVING_MS = 180;
+
+/** Tells the user something at the edge of the window. Returns what closes it. */
+export function showNotification(notification: Notification): () => void {
+  const { type = "info", title, message, duration = 3800 } = notification;
+  const closeButton = createIconButton("×", "Закрыть уведомление");
+  const shown = element(
+    "div",
+    { class: `notification is-${type} is-hidden`, role: type === "error" ? "alert" : "status" },
+    element("span", { class: "notification-icon", "aria-hidden": true }, SIGNS[type] ?? SIGNS.info),
+    element(
+      "div",
+      {},
+      title && element("p", { class: "notification-title" }, title),
+      message && element("p", { class: "notification-message" }, message),
+    ),
+    closeButton,
+  );
+  notificationStack().append(shown);
+  requestAnimationFrame(() => shown.classList.remove("is-hidden"));
+
+  let timer = duration > 0 ? window.setTimeout(close, duration) : 0;
+  let isClosed = false;
+  function close(): void {
+    if (isClosed) return;
+    isClosed = true;
+    clearTimeout(timer);
+    shown.classList.add("is-hidden");
+    timer = window.setTimeout(() => shown.remove(), LEAVING_MS);
+  }
+  closeButton.addEventListener("click", close);
+  return close;
+}
+
+export function showErrorNotification(
+  error: unknown,
+  fallback: string,
+  title = "Не удалось выполнить действие",
+): () => void {
+  return showNotification({ type: "error", title, message: getErrorMessage(error, fallback), duration: 5600 });
+}
+
+/** One live region for all, made with the first of them. */
+function notificationStack(): HTMLElement {
+  const existing = document.getElementById("tqNotificationStack");
+  if (existing) return existing;
+  const stack = element("div", { id: "tqNotificationStack", "aria-live": "polite", "aria-relevant": "additions" });
+  document.body.append(stack);
+  return stack;
+}
