@@ -1,0 +1,127 @@
+import path from "node:path";
+import { CodedError } from "../../model/coded-error.ts";
+import { isPlainObject } from "../../model/json.ts";
+import { checksumText, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
+import {
+  ALLOWED_CONFIG_TRANSACTION_TYPES,
+  ALLOWED_COORDINATED_TRANSACTION_TYPES,
+  CONFIG_NEXT_FILE_NAME,
+  CONFIG_PREVIOUS_FILE_NAME,
+  CONFIG_TRANSACTION_VERSION,
+  COORDINATED_PHASES,
+  COORDINATED_TRANSACTION_VERSION,
+  JOURNAL_FILE_NAME,
+  TASKS_NEXT_FILE_NAME,
+  TASKS_PREVIOUS_FILE_NAME,
+  type TransactionCopies,
+  type TransactionCopy,
+  type TransactionJournal,
+} from "./transaction-journal.ts";
+
+/** Start-up knows by this code that a transaction could not be resolved. */
+export const TRANSACTION_RECOVERY_CODE = "CARD_ID_MIGRATION_RECOVERY_REQUIRED";
+
+/** A target file as a start finds it, judged against the copies that its journal names. */
+export type TransactionTargetState =
+  | { state: "missing"; text: null; checksum: null }
+  | { state: "invalid"; text: string; checksum: string }
+  | WholeTargetState;
+
+/** A target file that holds valid JSON, of whatever origin. */
+export interface WholeTargetState {
+  state: "previous_and_next" | "next" | "previous" | "unknown";
+  text: string;
+  checksum: string;
+}
+
+export function createTransactionRecoveryError(message: string, details: unknown, cause?: unknown): CodedError {
+  return new CodedError(TRANSACTION_RECOVERY_CODE, message, details, 500, cause);
+}
+
+/** The journal of a transaction folder, refused unless it is one that this program could have written. */
+export function readTransactionJournal(transactionFolder: string): TransactionJournal {
+  const { value } = readJsonFile(path.join(transactionFolder, JOURNAL_FILE_NAME), JOURNAL_FILE_NAME);
+  return validateTransactionJournal(value, transactionFolder);
+}
+
+/** The text of a copy, proven by the journal's checksum. */
+export function readTransactionFile(transactionFolder: string, copy: TransactionCopy): string {
+  const details = { transactionFolder, file: copy.name };
+  const text = readTextIfExists(path.join(transactionFolder, copy.name));
+  if (text === null) throw createTransactionRecoveryError(`В transaction отсутствует ${copy.name}.`, details);
+  parseJsonText(text, copy.name);
+  if (checksumText(text) !== copy.checksum) {
+    throw createTransactionRecoveryError(`Контрольная сумма ${copy.name} не совпадает.`, details);
+  }
+  return text;
+}
+
+export function classifyTargetState(file: string, copies: TransactionCopies): TransactionTargetState {
+  const text = readTextIfExists(file);
+  if (text === null) return { state: "missing", text, checksum: null };
+  const checksum = checksumText(text);
+  if (!isJson(text)) return { state: "invalid", text, checksum };
+  const isPrevious = checksum === copies.previous.checksum;
+  const isNext = checksum === copies.next.checksum;
+  if (isPrevious && isNext) return { state: "previous_and_next", text, checksum };
+  if (isNext) return { state: "next", text, checksum };
+  return { state: isPrevious ? "previous" : "unknown", text, checksum };
+}
+
+function validateTransactionJournal(journal: unknown, transactionFolder: string): TransactionJournal {
+  const refuse = (message: string, details: object = {}) =>
+    createTransactionRecoveryError(message, { transactionFolder, ...details });
+
+  if (!isPlainObject(journal)) throw refuse("Transaction journal повреждён.");
+  const { transactionVersion, type, phase, targetFile, files, targets } = journal;
+
+  if (transactionVersion === CONFIG_TRANSACTION_VERSION) {
+    if (!includes(ALLOWED_CONFIG_TRANSACTION_TYPES, type)) {
+      throw refuse("Transaction неизвестного типа заблокирован.", { transactionType: type });
+    }
+    if (targetFile !== "config.json") {
+      throw refuse("Transaction с неизвестным targetFile заблокирован.", { targetFile });
+    }
+    if (!namesCopies(files, CONFIG_PREVIOUS_FILE_NAME, CONFIG_NEXT_FILE_NAME)) {
+      throw refuse("Transaction journal не содержит корректное описание файлов.");
+    }
+  } else if (transactionVersion === COORDINATED_TRANSACTION_VERSION) {
+    if (!includes(ALLOWED_COORDINATED_TRANSACTION_TYPES, type)) {
+      throw refuse("Coordinated transaction неизвестного типа заблокирован.", { transactionType: type });
+    }
+    if (!includes(COORDINATED_PHASES, phase)) {
+      throw refuse("Coordinated transaction содержит неизвестную фазу.", { phase });
+    }
+    if (
+      !isPlainObject(targets) ||
+      !namesCopies(targets["config.json"], CONFIG_PREVIOUS_FILE_NAME, CONFIG_NEXT_FILE_NAME) ||
+      !namesCopies(targets["tasks.json"], TASKS_PREVIOUS_FILE_NAME, TASKS_NEXT_FILE_NAME)
+    ) {
+      throw refuse("Coordinated transaction journal не содержит корректное описание пары файлов.");
+    }
+  } else {
+    throw refuse("Неподдерживаемая версия transaction journal.", { transactionVersion });
+  }
+  return journal as unknown as TransactionJournal;
+}
+
+function namesCopies(copies: unknown, previousName: string, nextName: string): boolean {
+  return isPlainObject(copies) && namesCopy(copies.previous, previousName) && namesCopy(copies.next, nextName);
+}
+
+function namesCopy(copy: unknown, name: string): boolean {
+  return isPlainObject(copy) && copy.name === name && typeof copy.checksum === "string";
+}
+
+function includes(allowed: readonly unknown[], value: unknown): boolean {
+  return allowed.includes(value);
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}

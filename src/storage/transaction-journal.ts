@@ -1,0 +1,126 @@
+import path from "node:path";
+import type { JsonObject } from "../../model/json.ts";
+import { removeFileWithRetries, removeFolderWithRetries, writeJsonAtomic } from "./atomic-json.ts";
+import { disk } from "./disk.ts";
+import { createSafeErrorLog } from "./public-error.ts";
+
+export const CONFIG_TRANSACTION_VERSION = 1;
+export const COORDINATED_TRANSACTION_VERSION = 2;
+
+export const JOURNAL_FILE_NAME = "transaction.json";
+export const CONFIG_PREVIOUS_FILE_NAME = "config.previous.json";
+export const CONFIG_NEXT_FILE_NAME = "config.next.json";
+export const TASKS_PREVIOUS_FILE_NAME = "tasks.previous.json";
+export const TASKS_NEXT_FILE_NAME = "tasks.next.json";
+
+export const ALLOWED_CONFIG_TRANSACTION_TYPES = ["card_id_migration", "config_backup_restore"] as const;
+export const ALLOWED_COORDINATED_TRANSACTION_TYPES = [
+  "project_lifecycle",
+  "unified_restore",
+  "ai_cards_import_apply",
+] as const;
+export const COORDINATED_PHASES = [
+  "prepared",
+  "config_committed",
+  "tasks_committed",
+  "verified",
+  "completed",
+  "rollback_started",
+  "rolled_back",
+] as const;
+
+export type ConfigTransactionType = (typeof ALLOWED_CONFIG_TRANSACTION_TYPES)[number];
+export type CoordinatedTransactionType = (typeof ALLOWED_COORDINATED_TRANSACTION_TYPES)[number];
+export type CoordinatedPhase = (typeof COORDINATED_PHASES)[number];
+export type ConfigPhase = "prepared" | "config_committed" | "verified" | "completed";
+
+export interface TransactionCopy {
+  name: string;
+  checksum: string;
+}
+
+export interface TransactionCopies {
+  previous: TransactionCopy;
+  next: TransactionCopy;
+}
+
+/** The journal of a change of "config.json" alone. */
+export interface ConfigTransactionJournal {
+  transactionVersion: typeof CONFIG_TRANSACTION_VERSION;
+  id: string;
+  type: ConfigTransactionType;
+  phase: ConfigPhase;
+  createdAt: string;
+  updatedAt: string;
+  targetFile: "config.json";
+  files: TransactionCopies;
+  metadata: JsonObject;
+  completedAt?: string;
+  recoveryResult?: string;
+}
+
+/** The journal of a change of "config.json" and "tasks.json" together. */
+export interface CoordinatedTransactionJournal {
+  transactionVersion: typeof COORDINATED_TRANSACTION_VERSION;
+  id: string;
+  type: CoordinatedTransactionType;
+  phase: CoordinatedPhase;
+  createdAt: string;
+  updatedAt: string;
+  targets: Record<"config.json" | "tasks.json", TransactionCopies>;
+  metadata: JsonObject;
+  tasksWriteRequired?: boolean;
+  completedAt?: string;
+  rollbackStartedAt?: string;
+  rollbackReason?: string;
+  rolledBackAt?: string;
+  recoveryResult?: string;
+}
+
+export type TransactionJournal = ConfigTransactionJournal | CoordinatedTransactionJournal;
+
+/**
+ * Writes the first journal. From here on the targets may change, so the copies' names must last before the journal's
+ * does, and the journal's name before this returns: a start must never find one without the other.
+ */
+export function writeJournal(transactionFolder: string, journal: TransactionJournal): void {
+  disk.flushFolder(transactionFolder);
+  writeJsonAtomic(path.join(transactionFolder, JOURNAL_FILE_NAME), journal, { transactionId: journal.id });
+}
+
+/**
+ * Replaces the journal by one that has reached the phase. A power cut may bring an earlier phase back: that is harmless
+ * while the journal lives, since a start judges by the targets' contents.
+ */
+export function updateJournalPhase<Journal extends TransactionJournal>(
+  transactionFolder: string,
+  journal: Journal,
+  phase: Journal["phase"],
+  added: Partial<Journal> = {},
+): Journal {
+  const next: Journal = { ...journal, phase, updatedAt: new Date().toISOString(), ...added };
+  writeJsonAtomic(path.join(transactionFolder, JOURNAL_FILE_NAME), next, {
+    transactionId: journal.id,
+    lasting: false,
+  });
+  return next;
+}
+
+/**
+ * Removes the folder of a transaction that is finished or was never prepared. The journal goes first and for good: what
+ * an interruption leaves then counts as never prepared. A folder that can't be removed is only logged, since the change
+ * itself is settled and a finished journal does nothing at the next start.
+ */
+export function removeTransactionFolder(transactionFolder: string): void {
+  try {
+    try {
+      removeFileWithRetries(path.join(transactionFolder, JOURNAL_FILE_NAME));
+    } finally {
+      // Also when the journal stays: its last phase must then outlive a power cut.
+      disk.flushFolder(transactionFolder);
+    }
+    removeFolderWithRetries(transactionFolder);
+  } catch (error) {
+    console.error(createSafeErrorLog("transaction_folder_removal", error));
+  }
+}

@@ -1,0 +1,310 @@
+import path from "node:path";
+import { errorCode, errorMessage } from "../../model/coded-error.ts";
+import { readTextIfExists, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { getDataFolder } from "./data-folder.ts";
+import { disk } from "./disk.ts";
+import {
+  classifyTargetState,
+  createTransactionRecoveryError,
+  readTransactionFile,
+  readTransactionJournal,
+  TRANSACTION_RECOVERY_CODE,
+  type TransactionTargetState,
+  type WholeTargetState,
+} from "./leftover-transaction.ts";
+import { getTransactionsFolder, type ValidatePair } from "./transaction.ts";
+import {
+  type ConfigTransactionJournal,
+  type CoordinatedTransactionJournal,
+  JOURNAL_FILE_NAME,
+  removeTransactionFolder,
+  type TransactionJournal,
+  updateJournalPhase,
+} from "./transaction-journal.ts";
+
+const DATA_FOLDER = getDataFolder();
+
+/** What a preparation that never finished can leave: no target was touched yet. */
+const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
+
+export interface TransactionRecoveryResult {
+  /** The folder's name. */
+  transactionId: string;
+  result:
+    | "discarded_unprepared"
+    | "discarded_stale_completed"
+    | "discarded_stale_rolled_back"
+    | "rolled_back"
+    | "completed";
+}
+
+type RecoveryOutcome = TransactionRecoveryResult["result"];
+
+/**
+ * Finishes or undoes what a stopped program left in "transactions", so that "config.json" and "tasks.json" fit together
+ * again. It runs before anything reads the two, and stops at the first folder that it can't resolve.
+ */
+export function recoverIncompleteTransactions({
+  dataFolder = DATA_FOLDER,
+  validatePair,
+}: {
+  dataFolder?: string;
+  validatePair?: ValidatePair;
+} = {}): TransactionRecoveryResult[] {
+  const transactionsFolder = getTransactionsFolder(dataFolder);
+  if (!disk.stat(transactionsFolder)) return [];
+  const folders = disk.list(transactionsFolder).filter((entry) => entry.isFolder);
+  const names = folders.map((entry) => entry.name).sort();
+  return names.map((transactionId) => {
+    try {
+      const result = recoverTransactionFolder(dataFolder, path.join(transactionsFolder, transactionId), validatePair);
+      return { transactionId, result };
+    } catch (error) {
+      if (errorCode(error) === TRANSACTION_RECOVERY_CODE) throw error;
+      throw createTransactionRecoveryError(
+        "Startup transaction recovery не смог обработать journal.",
+        { transactionId, sourceCode: errorCode(error), sourceMessage: errorMessage(error) || null },
+        error,
+      );
+    }
+  });
+}
+
+/** Deletes what interrupted writes of the two documents left beside them; returns how many files that were. */
+export function cleanupStaleTransactionTempFiles({ dataFolder = DATA_FOLDER }: { dataFolder?: string } = {}): number {
+  return cleanupStaleFileTempFiles(dataFolder, "config.json") + cleanupStaleFileTempFiles(dataFolder, "tasks.json");
+}
+
+export function cleanupStaleFileTempFiles(dataFolder: string, fileName: string): number {
+  if (!disk.stat(dataFolder)) return 0;
+  const stale = disk.list(dataFolder).filter((entry) => entry.isFile && entry.name.startsWith(`${fileName}.tmp-`));
+  for (const entry of stale) removeFileWithRetries(path.join(dataFolder, entry.name));
+  return stale.length;
+}
+
+function recoverTransactionFolder(
+  dataFolder: string,
+  transactionFolder: string,
+  validatePair: ValidatePair | undefined,
+): RecoveryOutcome {
+  const entries = disk.list(transactionFolder);
+  if (!entries.some((entry) => entry.name === JOURNAL_FILE_NAME)) {
+    if (!entries.every((entry) => entry.isFile && UNPREPARED_FILE.test(entry.name))) {
+      throw createTransactionRecoveryError("Найдена transaction без transaction.json.", { transactionFolder });
+    }
+    removeTransactionFolder(transactionFolder);
+    return "discarded_unprepared";
+  }
+  const journal = readTransactionJournal(transactionFolder);
+  const leftover = { dataFolder, transactionFolder, validatePair };
+  return journal.transactionVersion === 1
+    ? recoverConfigTransactionFolder({ ...leftover, journal })
+    : recoverCoordinatedTransactionFolder({ ...leftover, journal });
+}
+
+interface PairTexts {
+  configText: string;
+  tasksText: string;
+}
+
+interface Leftover<Journal extends TransactionJournal> {
+  dataFolder: string;
+  transactionFolder: string;
+  validatePair: ValidatePair | undefined;
+  /** The latest journal as written. */
+  journal: Journal;
+}
+
+function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJournal>): RecoveryOutcome {
+  const { dataFolder, transactionFolder, journal } = leftover;
+  const { id: transactionId, type: transactionType, files } = journal;
+  const configPath = path.join(dataFolder, "config.json");
+  const current = classifyTargetState(configPath, files);
+  if (journal.phase === "completed" && isWhole(current) && fitsTasks(current.text, leftover)) {
+    removeTransactionFolder(transactionFolder);
+    return "discarded_stale_completed";
+  }
+
+  const previousText = readTransactionFile(transactionFolder, files.previous);
+  const nextText = readTransactionFile(transactionFolder, files.next);
+  switch (current.state) {
+    case "missing":
+    case "invalid":
+      writeTextAtomic(configPath, previousText, { transactionId });
+      verifyJsonFile(configPath, files.previous.checksum);
+      finishRecoveredTransaction(leftover, `rolled_back_${current.state}_target`);
+      return "rolled_back";
+    case "next":
+    case "previous_and_next":
+      verifyJsonFile(configPath, files.next.checksum);
+      finishRecoveredTransaction(leftover, "completed_existing_next");
+      return "completed";
+    case "previous":
+      writeTextAtomic(configPath, nextText, { transactionId });
+      verifyJsonFile(configPath, files.next.checksum);
+      finishRecoveredTransaction(leftover, "completed_from_previous");
+      return "completed";
+    case "unknown":
+      throw createTransactionRecoveryError(
+        "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
+        { transactionId, transactionType, transactionFolder },
+      );
+  }
+}
+
+/** Before the first "tasks.json" there is nothing to hold the configuration against. */
+function fitsTasks(configText: string, { dataFolder, validatePair }: Leftover<ConfigTransactionJournal>): boolean {
+  const tasksText = readTextIfExists(path.join(dataFolder, "tasks.json"));
+  if (tasksText === null) return true;
+  return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_after_terminal" }) === null;
+}
+
+function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTransactionJournal>): RecoveryOutcome {
+  const { dataFolder, transactionFolder, validatePair, journal } = leftover;
+  const { id: transactionId, type: transactionType, phase, targets } = journal;
+  const config = classifyTargetState(path.join(dataFolder, "config.json"), targets["config.json"]);
+  const tasks = classifyTargetState(path.join(dataFolder, "tasks.json"), targets["tasks.json"]);
+  const discarded = discardStaleTerminalJournalIfSafe(leftover, config, tasks);
+  if (discarded) return discarded;
+
+  const previous = {
+    configText: readTransactionFile(transactionFolder, targets["config.json"].previous),
+    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].previous),
+  };
+  const next = {
+    configText: readTransactionFile(transactionFolder, targets["config.json"].next),
+    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].next),
+  };
+  if (isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum")) {
+    throw createTransactionRecoveryError(
+      "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
+      { transactionId, transactionType, transactionFolder, configState: config.state, tasksState: tasks.state },
+    );
+  }
+  const validationError = findPairFault(validatePair, { ...previous, label: "recovery_previous_candidate" });
+  if (validationError !== null) {
+    throw createTransactionRecoveryError("Previous coordinated transaction pair не прошла semantic validation.", {
+      transactionId,
+      transactionFolder,
+      validationError,
+    });
+  }
+  if (phase === "rollback_started" || phase === "rolled_back" || !isWhole(config) || !isWhole(tasks)) {
+    return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_incomplete_pair");
+  }
+  if (findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
+    return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_invalid_next_pair");
+  }
+  return completeRecoveredNextPair(leftover, next, { config: isNext(config), tasks: isNext(tasks) });
+}
+
+/** A finished transaction is history, and later changes may stand on it: it never writes over a sound pair. */
+function discardStaleTerminalJournalIfSafe(
+  { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): RecoveryOutcome | null {
+  const { id: transactionId, phase } = journal;
+  if ((phase !== "completed" && phase !== "rolled_back") || !isWhole(config) || !isWhole(tasks)) return null;
+  const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_after_terminal" };
+  const validationError = findPairFault(validatePair, current);
+  if (validationError === null) {
+    removeTransactionFolder(transactionFolder);
+    return `discarded_stale_${phase}`;
+  }
+  if (config.state !== "unknown" && tasks.state !== "unknown") return null;
+  throw createTransactionRecoveryError(
+    "Terminal coordinated journal устарел, но текущая pair не прошла semantic validation.",
+    { transactionId, transactionFolder, phase, validationError },
+  );
+}
+
+/** Neither copy, nor the damaged file that a restore had set out to replace. */
+function isForeign(
+  target: TransactionTargetState,
+  { type, metadata }: CoordinatedTransactionJournal,
+  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
+): boolean {
+  if (target.state !== "unknown") return false;
+  const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
+  return !replacesDamagedPair || metadata[recordedChecksum] !== target.checksum;
+}
+
+function restoreRecoveredPreviousPair(
+  leftover: Leftover<CoordinatedTransactionJournal>,
+  previous: PairTexts,
+  recoveryResult: string,
+): RecoveryOutcome {
+  const { dataFolder, transactionFolder, validatePair, journal } = leftover;
+  const { id: transactionId, targets } = journal;
+  const configPath = path.join(dataFolder, "config.json");
+  const tasksPath = path.join(dataFolder, "tasks.json");
+  enterPhase(leftover, "rollback_started", { recoveryResult, rollbackStartedAt: new Date().toISOString() });
+  writeTextAtomic(configPath, previous.configText, { transactionId });
+  verifyJsonFile(configPath, targets["config.json"].previous.checksum);
+  writeTextAtomic(tasksPath, previous.tasksText, { transactionId });
+  verifyJsonFile(tasksPath, targets["tasks.json"].previous.checksum);
+  validatePair?.({ ...previous, label: "recovery_previous" });
+  enterPhase(leftover, "rolled_back", { recoveryResult, rolledBackAt: new Date().toISOString() });
+  removeTransactionFolder(transactionFolder);
+  return "rolled_back";
+}
+
+function completeRecoveredNextPair(
+  leftover: Leftover<CoordinatedTransactionJournal>,
+  next: PairTexts,
+  isWritten: { config: boolean; tasks: boolean },
+): RecoveryOutcome {
+  const { dataFolder, validatePair, journal } = leftover;
+  const { id: transactionId, targets } = journal;
+  const configPath = path.join(dataFolder, "config.json");
+  const tasksPath = path.join(dataFolder, "tasks.json");
+  const recoveryResult = "completed_coordinated_pair";
+  if (!isWritten.config) {
+    writeTextAtomic(configPath, next.configText, { transactionId });
+    enterPhase(leftover, "config_committed", { recoveryResult });
+  }
+  if (!isWritten.tasks) {
+    writeTextAtomic(tasksPath, next.tasksText, { transactionId });
+    enterPhase(leftover, "tasks_committed", { recoveryResult });
+  }
+  verifyJsonFile(configPath, targets["config.json"].next.checksum);
+  verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
+  validatePair?.({ ...next, label: "recovery_next" });
+  finishRecoveredTransaction(leftover, recoveryResult);
+  return "completed";
+}
+
+function finishRecoveredTransaction(leftover: Leftover<TransactionJournal>, recoveryResult: string): void {
+  // A killed program can leave a target in place under a name that is not on the disk yet.
+  disk.flushFolder(leftover.dataFolder);
+  enterPhase(leftover, "verified", { recoveryResult });
+  enterPhase(leftover, "completed", { completedAt: new Date().toISOString(), recoveryResult });
+  removeTransactionFolder(leftover.transactionFolder);
+}
+
+function enterPhase<Journal extends TransactionJournal>(
+  leftover: Leftover<Journal>,
+  phase: Journal["phase"],
+  added: Partial<Journal>,
+): void {
+  leftover.journal = updateJournalPhase(leftover.transactionFolder, leftover.journal, phase, added);
+}
+
+/** What the validator says against the pair; null when it passes. */
+function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts & { label: string }): string | null {
+  try {
+    validatePair?.(pair);
+    return null;
+  } catch (error) {
+    return errorMessage(error);
+  }
+}
+
+function isWhole(target: TransactionTargetState): target is WholeTargetState {
+  return target.state !== "missing" && target.state !== "invalid";
+}
+
+function isNext(target: TransactionTargetState): boolean {
+  return target.state === "next" || target.state === "previous_and_next";
+}
