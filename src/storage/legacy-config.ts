@@ -265,7 +265,11 @@ function withFingerprint(reference: CardReference): FingerprintedCard {
 
 function groupByFingerprint(cards: FingerprintedCard[]): Map<string, FingerprintedCard[]> {
   const groups = new Map<string, FingerprintedCard[]>();
-  for (const card of cards) groups.set(card.fingerprint, [...(groups.get(card.fingerprint) ?? []), card]);
+  for (const card of cards) {
+    const group = groups.get(card.fingerprint);
+    if (group) group.push(card);
+    else groups.set(card.fingerprint, [card]);
+  }
   return groups;
 }
 
