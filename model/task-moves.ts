@@ -8,7 +8,7 @@ export function placeTask(task: TaskRecord, target: StatusRecord, rank: number, 
   const entersStatus = task.statusId !== target.id;
   task.statusId = target.id;
   task.rank = rank;
-  task.updatedAt = timestamp;
+  touchTask(task, timestamp);
   if (!entersStatus) return;
   task.statusChangedAt = timestamp;
   task.completedAt = target.terminalType === "done" ? timestamp : null;
@@ -25,10 +25,15 @@ export function putIntoTrash(
   task.previousStatusId = task.statusId;
   task.statusId = trashStatusId;
   task.rank = getEndRank(state, trashStatusId, task.id);
-  task.updatedAt = timestamp;
+  touchTask(task, timestamp);
   task.statusChangedAt = timestamp;
   task.completedAt = null;
   task.trashedAt = timestamp;
+}
+
+/** With the clock set back, a change counts as made when the task was: an earlier time would make the task invalid. */
+export function touchTask(task: TaskRecord, timestamp: string): void {
+  task.updatedAt = timestamp < task.createdAt ? task.createdAt : timestamp;
 }
 
 /**
