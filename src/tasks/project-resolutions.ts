@@ -1,0 +1,39 @@
+/** What becomes of the tasks of projects that leave the dashboard. */
+
+import { ownMember } from "../../model/json.ts";
+import type { AffectedTaskEntry, ProjectResolutions } from "../../model/task-api.ts";
+import { touchTask } from "../../model/task-moves.ts";
+import type { TaskState } from "../../model/tasks.ts";
+
+type TaskList = Pick<TaskState, "tasks">;
+
+export function collectAffectedTasks(
+  { tasks }: TaskList,
+  disappearing: Iterable<{ id: string }>,
+): { affectedTasks: AffectedTaskEntry[]; relatedTaskIdsByProject: Map<string, string[]> } {
+  const relatedTaskIdsByProject = new Map(Array.from(disappearing, ({ id }): [string, string[]] => [id, []]));
+  const affectedTasks = tasks.flatMap(({ id, number, title, statusId, projectIds }) => {
+    const matchedProjectIds = projectIds.filter((projectId) => relatedTaskIdsByProject.has(projectId));
+    for (const projectId of matchedProjectIds) relatedTaskIdsByProject.get(projectId)?.push(id);
+    return matchedProjectIds.length > 0 ? [{ id, number, title, statusId, matchedProjectIds }] : [];
+  });
+  return { affectedTasks, relatedTaskIdsByProject };
+}
+
+/** Gives every task its new list of projects; answers the identifiers of the tasks that this changed. */
+export function resolveTaskProjects({ tasks }: TaskList, resolutions: ProjectResolutions, timestamp: string): string[] {
+  const changed = tasks.filter((task) => {
+    const projectIds = [...new Set(task.projectIds.flatMap((projectId) => successorsOf(projectId, resolutions)))];
+    if (projectIds.join() === task.projectIds.join()) return false;
+    task.projectIds = projectIds;
+    touchTask(task, timestamp);
+    return true;
+  });
+  return changed.map((task) => task.id);
+}
+
+function successorsOf(projectId: string, resolutions: ProjectResolutions): string[] {
+  const resolution = ownMember(resolutions, projectId);
+  if (resolution?.action === "replace") return [resolution.replacementProjectId];
+  return resolution?.action === "unlink" ? [] : [projectId];
+}
