@@ -8,6 +8,8 @@
 
 import type { DashboardConfig } from "../model/dashboard.ts";
 import type { GateCapabilities, GateMode, HealthReport } from "../model/health.ts";
+import type { HeaderKit } from "./ui/header-kit.ts";
+import type { Notification } from "./ui/notifications.ts";
 
 export interface PageGlobals {
   TamselRuntime: TamselRuntime;
@@ -15,7 +17,7 @@ export interface PageGlobals {
   TamselAiBridge: TamselAiBridge;
   TamselRecovery: TamselRecovery;
   TamselOnboarding: TamselOnboarding;
-  TamselSharedHeader: TamselSharedHeader;
+  TamselSharedHeader: HeaderKit;
   TamselCardNotes: typeof import("../model/card-note.ts");
 }
 
@@ -128,7 +130,7 @@ export interface RecoveryCenterCallbacks {
   onApplySuccess(result: RestoreResult): Promise<unknown>;
   onApplyFailure(error: unknown): Promise<unknown>;
   refreshAuthoritativeHealth(options: { reason: string }): Promise<unknown>;
-  notify(notification: { type?: string; title?: string; message?: string }): unknown;
+  notify(notification: Notification): unknown;
 }
 
 export interface TamselRecovery {
@@ -152,10 +154,4 @@ export interface TamselOnboarding {
   hasActiveTour(): boolean;
   notifyScreenReady(screenId: string, options?: { root?: HTMLElement | null; autoStart?: boolean }): boolean;
   leaveScreen(screenId?: string): boolean;
-}
-
-export interface TamselSharedHeader {
-  createBrand(options?: { scope?: string }): HTMLElement | null;
-  createMascot(options?: { scope?: string }): SVGSVGElement | null;
-  createThemeToggle(options?: { ariaLabel?: string; scope?: string }): HTMLElement;
 }

@@ -10,17 +10,23 @@ export interface Notification {
   duration?: number;
 }
 
-const SIGNS = { info: "i", success: "✓", warning: "!", error: "×" };
+const SIGNS = {
+  info: { glyph: "i", drawing: null },
+  success: { glyph: "✓", drawing: "check" },
+  warning: { glyph: "!", drawing: null },
+  error: { glyph: "×", drawing: "close" },
+};
 const LEAVING_MS = 180;
 
 /** Tells the user something at the edge of the window. Returns what closes it. */
 export function showNotification(notification: Notification): () => void {
   const { type = "info", title, message, duration = 3800 } = notification;
+  const sign = SIGNS[type] ?? SIGNS.info;
   const closeButton = createIconButton("×", "Закрыть уведомление");
   const shown = element(
     "div",
     { class: `notification is-${type} is-hidden`, role: type === "error" ? "alert" : "status" },
-    element("span", { class: "notification-icon", "aria-hidden": true }, SIGNS[type] ?? SIGNS.info),
+    element("span", { class: "notification-icon", "aria-hidden": true, "data-icon": sign.drawing }, sign.glyph),
     element(
       "div",
       {},
