@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import fs from "node:fs/promises";
 import { CodedError, errorCode } from "../../model/coded-error.ts";
 import type { AttachmentType } from "../../model/tasks.ts";
@@ -18,7 +19,15 @@ export class TaskAttachmentError extends CodedError {
   }
 }
 
-export function createTaskAttachmentService({ stat = fs.stat, open = openWithSystem } = {}) {
+export interface TaskAttachmentServiceOptions {
+  stat?: (target: string) => Promise<Pick<Stats, "isFile" | "isDirectory">>;
+  open?: typeof openWithSystem;
+}
+
+export function createTaskAttachmentService({
+  stat = fs.stat,
+  open = openWithSystem,
+}: TaskAttachmentServiceOptions = {}) {
   async function findPath(target: string): Promise<PathFinding> {
     try {
       const entry = await stat(target);
