@@ -12,7 +12,10 @@ if (chosen.length === 0) {
 ensureBrowser();
 const tests = spawnSync(
   process.execPath,
-  ["--import", "tsx", "--test", "--test-reporter=spec", ...(chosen.length > 0 ? chosen : everyTest())],
+  [
+    ...["--import", "tsx", "--test", "--test-reporter=spec", "--test-timeout=120000"],
+    ...(chosen.length > 0 ? chosen : everyTest()),
+  ],
   { stdio: "inherit" },
 );
 process.exit(tests.status ?? 1);
