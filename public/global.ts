@@ -8,6 +8,8 @@
 
 import type { DashboardConfig } from "../model/dashboard.ts";
 import type { GateCapabilities, GateMode, HealthReport } from "../model/health.ts";
+import type { TasksApi } from "./tasks/api.ts";
+import type { TaskStore } from "./tasks/store.ts";
 import type { HeaderKit } from "./ui/header-kit.ts";
 import type { Notification } from "./ui/notifications.ts";
 
@@ -51,6 +53,7 @@ export interface RuntimeState {
 export interface RestoreResult {
   authoritativeResult?: { ok: boolean; mode: string; primaryState: string };
   config?: DashboardConfig;
+  configChecksum?: string;
   tasks?: unknown;
 }
 
@@ -86,13 +89,9 @@ export interface TamselRuntime {
 }
 
 export interface TamselTasks {
-  api: { getHealth(): Promise<HealthReport> };
-  store: {
-    load(options?: { force?: boolean }): Promise<unknown>;
-    reloadAuthoritative(): Promise<unknown>;
-    hydrateAuthoritative(state: unknown): unknown;
-    setRuntimeCapabilities(capabilities: RuntimeCapabilities): RuntimeCapabilities;
-  };
+  TasksApiError: typeof import("./tasks/api-error.ts").TasksApiError;
+  api: TasksApi;
+  store: TaskStore;
   projectLifecycle: {
     run(operation: unknown, options?: Record<string, unknown>): Promise<ProjectLifecycleOutcome>;
   };

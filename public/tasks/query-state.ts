@@ -1,0 +1,41 @@
+import { cloneJson, isPlainObject } from "../../model/json.ts";
+
+/** What the board is searched for, filtered and sorted by. */
+export interface QueryState {
+  /** As typed. */
+  search: string;
+  filters: Record<FilterName, string[]>;
+  sort: string;
+}
+
+export const FILTER_NAMES = [
+  "statusIds",
+  "priorities",
+  "projectIds",
+  "projectPresence",
+  "datePresence",
+  "attention",
+] as const;
+export type FilterName = (typeof FILTER_NAMES)[number];
+
+export function createDefaultQueryState(): QueryState {
+  return normalizeQueryState(null);
+}
+
+export function normalizeQueryState(value: unknown): QueryState {
+  const query = isPlainObject(value) ? value : {};
+  const filters = isPlainObject(query.filters) ? query.filters : {};
+  const listOf = (name: FilterName) => (Array.isArray(filters[name]) ? cloneJson(filters[name]) : []);
+  return {
+    search: typeof query.search === "string" ? query.search : "",
+    filters: {
+      statusIds: listOf("statusIds"),
+      priorities: listOf("priorities"),
+      projectIds: listOf("projectIds"),
+      projectPresence: listOf("projectPresence"),
+      datePresence: listOf("datePresence"),
+      attention: listOf("attention"),
+    },
+    sort: typeof query.sort === "string" ? query.sort : "manual",
+  };
+}
