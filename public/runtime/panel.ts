@@ -1,0 +1,46 @@
+import { page } from "../global.ts";
+import { createButton } from "../ui/buttons.ts";
+import { element } from "../ui/element.ts";
+import { icon } from "../ui/icons.ts";
+
+export interface RuntimePanel {
+  /** An error has a control that tries again. */
+  kind: "starting" | "transition" | "error";
+  title: string;
+  message: string;
+  primaryState?: string | null;
+}
+
+/** Says on the page's first screen what the start or a change of mode waits for; null hides that screen. */
+export function showRuntimePanel(panel: RuntimePanel | null): void {
+  const screen = document.getElementById("runtimeScreen");
+  if (!screen) return;
+  screen.hidden = panel === null;
+  if (!panel) {
+    screen.replaceChildren();
+    return;
+  }
+  const isError = panel.kind === "error";
+  screen.setAttribute("role", isError ? "alert" : "status");
+  screen.replaceChildren(
+    isError ? icon("!") : (screen.querySelector(".mascot-scene") ?? createMascot()),
+    element("p", { class: "eyebrow" }, "Tamsel Quillet · Безопасный запуск"),
+    element("h1", { class: "screen-title" }, panel.title),
+    element("p", { class: "section-text" }, panel.message),
+    ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
+    ...(isError ? [createRetryButton()] : []),
+  );
+}
+
+function createMascot(): Element | string {
+  return page.TamselSharedHeader?.createMascot?.({ scope: "runtime" }) ?? "";
+}
+
+function createRetryButton(): HTMLButtonElement {
+  const button = createButton("button button-primary", "Проверить снова");
+  button.addEventListener("click", () => {
+    button.disabled = true;
+    page.TamselRuntime?.retry?.().catch(() => {});
+  });
+  return button;
+}
