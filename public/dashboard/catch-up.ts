@@ -1,0 +1,46 @@
+import { page } from "../global.ts";
+import { reloadTasks } from "./reloads.ts";
+import { render } from "./render.ts";
+import { saveQueue } from "./saving.ts";
+import { dashboard, isEditing } from "./state.ts";
+import { around } from "./surroundings.ts";
+
+/**
+ * Quietly shows what another tab has changed since this one was looked at. Nothing happens while the user has something
+ * under way here; a save then finds out by itself. A failure is no news: the next request tells it.
+ */
+export async function catchUp(): Promise<void> {
+  const runtime = page.TamselRuntime;
+  const known = runtime?.getState?.().health;
+  if (!known || !dashboard.normalModeActive || !saveQueue.isSettled() || isUnderWay()) return;
+  try {
+    const health = await page.TamselTasks?.api?.getHealth();
+    if (!health) return;
+    const { mode, startedAt, gateVersion } = health;
+    if (mode !== known.mode || startedAt !== known.startedAt || gateVersion !== known.gateVersion) {
+      await runtime?.transitionToHealth?.(health, { reason: "page-visible" });
+      return;
+    }
+    await showNewerConfig();
+    await loadNewerTasks(health.taskStorage?.revision);
+  } catch (error) {
+    console.warn(error);
+  }
+}
+
+function isUnderWay(): boolean {
+  return isEditing() || around.hasOpenDialog();
+}
+
+async function showNewerConfig(): Promise<void> {
+  const isReplaced = await saveQueue.replace(async () => {
+    const answer = await around.loadConfig();
+    return isUnderWay() ? null : answer;
+  });
+  if (isReplaced) render();
+}
+
+async function loadNewerTasks(revision: number | null | undefined): Promise<void> {
+  const shown = page.TamselTasks?.store?.getState?.().snapshot.revision;
+  if (typeof revision === "number" && typeof shown === "number" && revision !== shown) await reloadTasks();
+}

@@ -1,0 +1,50 @@
+/**
+ * Lets the user go on where they were when an element is replaced by a newer drawing of the same thing. Called while the
+ * old element is still on the page; the returned operation follows once the new one has taken its place.
+ */
+export function keepPlace(previous: HTMLElement, next: HTMLElement): () => void {
+  const scrollTop = previous.querySelector(".links")?.scrollTop ?? 0;
+  const focused = previous.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+  const typed = [...previous.querySelectorAll("input, textarea")].filter(isTyped);
+  const caret = isField(focused) ? focused.selectionStart : null;
+
+  return () => {
+    const links = next.querySelector(".links");
+    if (links) links.scrollTop = scrollTop;
+
+    for (const field of typed) {
+      const counterpart = findCounterpart(field, next);
+      if (!isField(counterpart)) continue;
+      counterpart.value = field.value;
+      counterpart.dispatchEvent(new Event("input", { bubbles: true }));
+    }
+
+    const isFocusTaken = document.activeElement !== null && document.activeElement !== document.body;
+    if (!focused || isFocusTaken) return;
+    const counterpart = findCounterpart(focused, next);
+    counterpart?.focus({ preventScroll: true });
+    if (caret !== null && isField(counterpart)) counterpart.setSelectionRange(caret, caret);
+  };
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+function isField(control: Element | null | undefined): control is Field {
+  return control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement;
+}
+
+function isTyped(control: Element): control is Field {
+  return isField(control) && control.value !== control.defaultValue;
+}
+
+/** The control that says the same in the same row. */
+function findCounterpart(control: Element, next: HTMLElement): HTMLElement | undefined {
+  const wanted = describe(control);
+  return [...next.querySelectorAll<HTMLElement>(control.tagName)].find((candidate) => describe(candidate) === wanted);
+}
+
+function describe(control: Element): string {
+  const row = control.closest<HTMLElement>("[data-link-index]")?.dataset.linkIndex;
+  const words = control.getAttribute("aria-label") ?? control.getAttribute("placeholder") ?? control.textContent;
+  return `${row ?? ""} ${words}`;
+}

@@ -1,0 +1,78 @@
+import type { CardRecord } from "../../model/dashboard.ts";
+import { getActiveWorkspace, getArchivedWorkspaces } from "./document.ts";
+import { drawSlots, type Slot } from "./slots.ts";
+import { dashboard } from "./state.ts";
+
+/** The functions that draw the pieces of the dashboard; each gives a new element. */
+export interface DashboardPieces {
+  createWorkspaceSwitcher(): HTMLElement;
+  createWorkspaceAddPanel(): HTMLElement;
+  createArchivedWorkspacesPanel(): HTMLElement;
+  createBlock(card: CardRecord, blockIndex: number): HTMLElement;
+  createPlaceholderBlock(): HTMLElement;
+  /** Scrolls to what `dashboard.scrollAfterRender` names, and forgets it. */
+  applyScrollAfterRender(): void;
+}
+
+/**
+ * Places the pieces. A piece is drawn anew only when the data listed for it here have changed, so whatever it shows
+ * must be listed; until then its element keeps its focus, its scroll position and the text typed into it.
+ */
+export function createLayout(pieces: DashboardPieces) {
+  return {
+    drawSettings(): void {
+      const { currentConfig, isEditMode, isWorkspaceAddOpen, isChangingWorkspaces } = dashboard;
+      if (!currentConfig) return;
+      const archived = getArchivedWorkspaces();
+      const workspaces = currentConfig.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
+      const { activeWorkspaceId } = currentConfig;
+      const { activeWorkspaceEditId } = dashboard;
+      const slots: Slot[] = [
+        {
+          key: "switcher",
+          data: [workspaces, activeWorkspaceId, isEditMode, activeWorkspaceEditId, isChangingWorkspaces],
+          draw: pieces.createWorkspaceSwitcher,
+        },
+      ];
+      if (isEditMode && isWorkspaceAddOpen) {
+        slots.push({ key: "add", data: null, draw: pieces.createWorkspaceAddPanel });
+      }
+      if (isEditMode && archived.length > 0) {
+        slots.push({
+          key: "archive",
+          data: [archived, isChangingWorkspaces],
+          draw: pieces.createArchivedWorkspacesPanel,
+        });
+      }
+      drawSlots("appSettings", slots);
+    },
+
+    drawGrid(): void {
+      const workspace = getActiveWorkspace();
+      if (!workspace) return;
+      const [first, ...others] = workspace.blocks.map((card, index) =>
+        createCardSlot(workspace.id, card, index, pieces),
+      );
+      const widget: Slot = {
+        key: "widget",
+        data: [dashboard.currentConfig?.taskTracker, dashboard.runtimeCapabilities.taskWidget],
+        draw: pieces.createPlaceholderBlock,
+      };
+      drawSlots("grid", first ? [first, widget, ...others] : [widget]);
+      pieces.applyScrollAfterRender();
+    },
+  };
+}
+
+function createCardSlot(workspaceId: string, card: CardRecord, index: number, pieces: DashboardPieces): Slot {
+  const { activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey } = dashboard;
+  const ownKeys = [activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey].map((key) =>
+    key?.startsWith(`${index}:`) ? key : null,
+  );
+  const { isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust } = dashboard;
+  return {
+    key: card.id ?? `${workspaceId}:${index}`,
+    data: [card, index, ownKeys, isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust],
+    draw: () => pieces.createBlock(card, index),
+  };
+}

@@ -1,0 +1,82 @@
+import { errorCode } from "../../model/coded-error.ts";
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import { page } from "../global.ts";
+import { render } from "./render.ts";
+import { createSaveQueue } from "./save-queue.ts";
+import { dashboard, resetEditingState } from "./state.ts";
+import { around } from "./surroundings.ts";
+
+export const saveQueue = createSaveQueue(dashboard, {
+  loadConfig: () => around.loadConfig(),
+  saveConfig: (config, builtOn) => around.saveConfig(config, builtOn),
+});
+
+export interface SaveOptions {
+  /** A failed save takes the change back. Without it the change stays, and goes out with the next save. */
+  undoOnFailure?: boolean;
+  /** Shows the change at once instead of when it is saved. */
+  drawFirst?: boolean;
+}
+
+/**
+ * The one road by which the dashboard is changed. `change` gets a draft of the document and changes it at once; the
+ * screen follows when it is saved. Fails with the save's error, which the status line has told by then.
+ */
+export async function saveAndRender(
+  message: string,
+  change: (draft: DashboardConfig) => void,
+  { undoOnFailure = false, drawFirst = false }: SaveOptions = {},
+): Promise<void> {
+  const saved = saveQueue.save(change, { undoOnFailure });
+  if (drawFirst) render();
+  around.showStatus("Сохраняю изменения...", "loading", 0);
+  try {
+    await saved;
+  } catch (error) {
+    showSaveFailure(error, drawFirst);
+    throw error;
+  }
+  render();
+  around.showStatus(message, "success");
+}
+
+function showSaveFailure(error: unknown, isDrawn: boolean): void {
+  const code = errorCode(error);
+  if (code === "RECOVERY_GATE_BLOCKED" || code === "CONFIG_CHECKSUM_CONFLICT") {
+    // The working copy has been replaced: what is open for editing may not exist any more.
+    resetEditingState();
+    render();
+    if (code === "RECOVERY_GATE_BLOCKED") {
+      around.showStatus("Режим восстановления: изменение отменено", "warning", 3600);
+    } else {
+      around.showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
+    }
+    return;
+  }
+  if (isDrawn) render();
+  around.showStatus("Ошибка сохранения", "error", 3600);
+}
+
+/** Takes over the stored document and closes whatever is open for editing. */
+export async function reloadConfig(): Promise<void> {
+  await saveQueue.replace(() => around.loadConfig());
+  showReplacedConfig();
+}
+
+/** The version of a document that came in another answer than its own: the checksum of the stored text. */
+export function etagOf(configChecksum: unknown): string | null {
+  return typeof configChecksum === "string" ? `"${configChecksum}"` : null;
+}
+
+export function showReplacedConfig(): void {
+  resetEditingState();
+  render();
+}
+
+const LIFECYCLE_CONFLICTS = ["TASKS_REVISION_CONFLICT", "CONFIG_CHECKSUM_CONFLICT", "PROJECT_LIFECYCLE_PREVIEW_STALE"];
+
+/** Loads both documents again when a change of the projects met a newer state of one of them. */
+export async function refreshProjectLifecycleState(error: unknown): Promise<void> {
+  if (!LIFECYCLE_CONFLICTS.includes(errorCode(error) ?? "")) return;
+  await Promise.allSettled([reloadConfig(), page.TamselTasks?.store?.load?.({ force: true })]);
+}

@@ -1,0 +1,107 @@
+import type { HealthReport } from "../../model/health.ts";
+import { isPlainObject } from "../../model/json.ts";
+import { page, type RestoreResult, type RuntimeCapabilities } from "../global.ts";
+import { NORMAL_MODE_OFF } from "../runtime/health.ts";
+import { catchUp } from "./catch-up.ts";
+import { recoveryCenterCallbacks, reloadAuthoritativeAfterCardsApply } from "./reloads.ts";
+import { render } from "./render.ts";
+import { etagOf, saveQueue } from "./saving.ts";
+import { dashboard, resetEditingState } from "./state.ts";
+import { around, connectDashboard, type Surroundings } from "./surroundings.ts";
+
+/** Starts the dashboard. From here on the runtime decides, by the server's state, when it is shown. */
+export async function startDashboard(surroundings: Surroundings): Promise<void> {
+  connectDashboard(surroundings);
+  const init = page.TamselRuntime?.init;
+  if (!init) throw new Error("Модуль запуска интерфейса не загрузился.");
+  await init({
+    callbacks: {
+      initializeSafeShell,
+      setCapabilities: setFrontendCapabilities,
+      suspendNormalMutations: () => setFrontendCapabilities(NORMAL_MODE_OFF),
+      deactivateNormal: deactivateNormalMode,
+      activateNormal: ({ health, applyResult }) => activateNormalMode(health, applyResult),
+      enterRecovery(health) {
+        deactivateNormalMode();
+        page.TamselRecovery?.enterMandatory?.(health);
+      },
+      exitRecovery: () => page.TamselRecovery?.exitMandatory?.({ close: true }),
+      onRuntimeError: (error) => console.error(error),
+    },
+  });
+}
+
+/** Sets up what works in every mode: nothing here reads the stored data. */
+function initializeSafeShell(): void {
+  const screens = { dashboardScreenId: "dashboardScreen", tasksScreenId: "tasksScreen" };
+  around.setUpHeader();
+  page.TamselTasks?.init?.({ ...screens, autoLoad: false });
+  page.TamselAiBridge?.init?.({
+    ...screens,
+    recoveryScreenId: "recoveryScreen",
+    aiBridgeScreenId: "aiBridgeScreen",
+    callbacks: { reloadAuthoritativeAfterCardsApply },
+  });
+  page.TamselRecovery?.init?.({ ...screens, recoveryScreenId: "recoveryScreen", callbacks: recoveryCenterCallbacks });
+  around.showDashboardScreen(false);
+  around.onVisibleAgain(() => void catchUp());
+}
+
+function setFrontendCapabilities(capabilities: RuntimeCapabilities): void {
+  dashboard.runtimeCapabilities = { ...dashboard.runtimeCapabilities, ...capabilities };
+  page.TamselTasks?.setRuntimeCapabilities?.(dashboard.runtimeCapabilities);
+  page.TamselTasks?.store?.setRuntimeCapabilities?.(dashboard.runtimeCapabilities);
+  page.TamselAiBridge?.setRuntimeCapabilities?.(dashboard.runtimeCapabilities);
+  around.updateHeaderControls();
+}
+
+/** The document and what is open for editing stay as they are, until the next activation resets them. */
+function deactivateNormalMode(): void {
+  page.TamselOnboarding?.leaveScreen?.();
+  dashboard.normalModeActive = false;
+  around.cancelDrags();
+  page.TamselTasks?.suspend?.();
+  page.TamselAiBridge?.suspend?.();
+  around.showDashboardScreen(false);
+}
+
+/** The state of the gate under which both documents were loaded; a restore always leaves another one. */
+let loadedUnder: string | null = null;
+let isEntryAnimationPlayed = false;
+
+async function activateNormalMode(health: HealthReport, applyResult: RestoreResult | null): Promise<void> {
+  if (dashboard.runtimeCapabilities.dashboard !== true) {
+    throw new Error("Локальный сервер не разрешает запуск Dashboard.");
+  }
+  const gateState = `${health.startedAt} ${health.gateVersion}`;
+  const isOutdated = !dashboard.normalModeActive || !dashboard.currentConfig || gateState !== loadedUnder;
+  await loadDocuments(isOutdated, applyResult);
+  loadedUnder = gateState;
+
+  dashboard.isEditMode = false;
+  resetEditingState();
+  around.showDashboardScreen(true);
+  render();
+  dashboard.normalModeActive = true;
+  if (!isEntryAnimationPlayed) around.playEntryAnimation();
+  isEntryAnimationPlayed = true;
+  around.announceDashboard();
+}
+
+async function loadDocuments(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
+  const restored = applyResult?.config;
+  if (isPlainObject(restored)) {
+    await saveQueue.replace(async () => ({ body: restored, etag: etagOf(applyResult?.configChecksum) }));
+  } else if (isOutdated) {
+    await saveQueue.replace(() => around.loadConfig());
+  }
+
+  const { taskBoard, taskWidget } = dashboard.runtimeCapabilities;
+  const store = page.TamselTasks?.store;
+  if (taskBoard !== true && taskWidget !== true) return;
+  if (isPlainObject(applyResult?.tasks) && store?.hydrateAuthoritative) {
+    store.hydrateAuthoritative(applyResult.tasks);
+  } else if (isOutdated || applyResult) {
+    await store?.load?.({ force: true });
+  }
+}
