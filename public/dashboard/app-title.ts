@@ -1,0 +1,61 @@
+import { createInlineInput } from "./inline-input.ts";
+import { render } from "./render.ts";
+import { saveAndRender } from "./saving.ts";
+import { dashboard } from "./state.ts";
+
+const DEFAULT_TITLE = "Tamsel Quillet";
+
+export function drawAppTitle(): void {
+  const title = dashboard.currentConfig?.appTitle ?? DEFAULT_TITLE;
+  const heading = document.getElementById("appTitle");
+  const editButton = document.getElementById("appTitleEditButton");
+  const editor = document.getElementById("appTitleInlineEditor");
+  if (!heading?.parentElement || !editButton || !editor) return;
+
+  const isEditing = dashboard.isEditMode && dashboard.isAppTitleEditing;
+  document.title = title;
+  heading.textContent = title;
+  heading.parentElement.hidden = isEditing;
+  editButton.hidden = !dashboard.isEditMode;
+  editor.hidden = !isEditing;
+  // An open input stays, with what has been typed into it.
+  if (isEditing && !editor.hasChildNodes()) editor.append(createTitleInput(title));
+  if (!isEditing) removeTitleInput(editor);
+}
+
+export function editAppTitle(): void {
+  dashboard.activeEditLinkKey = null;
+  dashboard.pendingDeleteLinkKey = null;
+  dashboard.activeAddBlockIndex = null;
+  dashboard.activeBlockEditKey = null;
+  dashboard.isAppTitleEditing = true;
+  render();
+}
+
+function createTitleInput(title: string): HTMLInputElement {
+  return createInlineInput({
+    value: title,
+    placeholder: "Название панели",
+    save: (text) => void saveAppTitle(text),
+    discard() {
+      dashboard.isAppTitleEditing = false;
+      render();
+    },
+  });
+}
+
+async function saveAppTitle(text: string): Promise<void> {
+  dashboard.isAppTitleEditing = false;
+  const title = text.trim() || DEFAULT_TITLE;
+  const change = (draft: { appTitle: string }) => {
+    draft.appTitle = title;
+  };
+  // The status line tells of a failure; the title then goes out with the next save.
+  await saveAndRender("Название панели сохранено", change, { drawFirst: true }).catch(() => {});
+}
+
+function removeTitleInput(editor: HTMLElement): void {
+  dashboard.isDrawing = true;
+  editor.replaceChildren();
+  dashboard.isDrawing = false;
+}

@@ -1,0 +1,112 @@
+import { page } from "../global.ts";
+import { labelButton, setPressed } from "../ui/buttons.ts";
+import { showIcon } from "../ui/icons.ts";
+import { showErrorNotification, showNotification } from "../ui/notifications.ts";
+import { setupThemeToggle } from "../ui/theme.ts";
+import { drawAppTitle, editAppTitle } from "./app-title.ts";
+import { isDisplayMode, saveDisplayMode } from "./display-mode.ts";
+import { cancelEditMode, markCancelling, toggleEditMode } from "./edit-mode.ts";
+import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
+import { render } from "./render.ts";
+import { dashboard } from "./state.ts";
+
+/** Gives the controls of the header their work; they stand in the page's markup. */
+export function setUpHeader(): void {
+  control("editModeToggle")?.addEventListener("click", toggleEditMode);
+  control("editModeCancel")?.addEventListener("mousedown", markCancelling);
+  control("editModeCancel")?.addEventListener("click", () => void cancelEditMode());
+  for (const button of displayModeButtons()) button.addEventListener("click", () => chooseDisplayMode(button));
+  setupThemeToggle();
+  control("appTitleEditButton")?.addEventListener("click", editAppTitle);
+  control("restoreBackupHeaderButton")?.addEventListener("click", openRecoveryCenter);
+  control("aiBridgeLauncher")?.addEventListener("click", () => void openAiBridge());
+  control("refreshFaviconsButton")?.addEventListener("click", () => void refreshAll());
+  control("onboardingReplayButton")?.addEventListener("click", replayTour);
+  drawDisplayMode();
+}
+
+/** Enables what the server allows now, and what the page has a screen for. */
+export function updateHeaderControls(): void {
+  const { normalMutations, aiBridge } = dashboard.runtimeCapabilities;
+  enable("editModeToggle", normalMutations === true);
+  enable("appTitleEditButton", normalMutations === true);
+  enable("aiBridgeLauncher", aiBridge === true && page.TamselAiBridge?.open !== undefined);
+  enable("restoreBackupHeaderButton", page.TamselRecovery?.open !== undefined);
+  enable("onboardingReplayButton", page.TamselOnboarding?.start !== undefined);
+  updateRefreshButton();
+}
+
+export function drawHeader(): void {
+  drawAppTitle();
+  drawEditMode();
+  drawDisplayMode();
+}
+
+function drawEditMode(): void {
+  const { isEditMode } = dashboard;
+  document.body.classList.toggle("edit-mode", isEditMode);
+  const cancel = control("editModeCancel");
+  if (cancel) cancel.hidden = !isEditMode;
+  const toggle = control("editModeToggle");
+  if (!toggle) return;
+  showIcon(toggle, isEditMode ? "✓" : "✎");
+  labelButton(toggle, isEditMode ? "Сохранить завершённые правки и выйти" : "Включить режим «Редактирования»");
+  setPressed(toggle, isEditMode);
+}
+
+function chooseDisplayMode(button: HTMLElement): void {
+  const mode = button.dataset.displayMode;
+  if (!isDisplayMode(mode)) return;
+  dashboard.displayMode = mode;
+  saveDisplayMode(mode);
+  render();
+}
+
+function drawDisplayMode(): void {
+  const { displayMode } = dashboard;
+  document.body.classList.toggle("display-large", displayMode === "large");
+  document.body.classList.toggle("display-compact", displayMode === "compact");
+  for (const button of displayModeButtons()) setPressed(button, button.dataset.displayMode === displayMode);
+}
+
+function openRecoveryCenter(event: MouseEvent): void {
+  if (page.TamselRecovery?.open?.(event.currentTarget as HTMLElement)) return;
+  showNotification({
+    type: "error",
+    title: "Recovery Center не загрузился",
+    message: "Обновите страницу и проверьте модули интерфейса Recovery Center.",
+  });
+}
+
+async function openAiBridge(): Promise<void> {
+  try {
+    const isOpened = await page.TamselAiBridge?.open?.(control("aiBridgeLauncher"));
+    if (isOpened || page.TamselAiBridge?.isOpen?.()) return;
+    showNotification({
+      type: "warning",
+      title: "AI Bridge недоступен",
+      message: "Проверьте режим запуска и модули интерфейса AI Bridge.",
+    });
+  } catch (error) {
+    showErrorNotification(error, "Не удалось открыть AI Bridge.", "AI Bridge не открылся");
+  }
+}
+
+function replayTour(event: MouseEvent): void {
+  const root = document.getElementById("dashboardScreen");
+  if (!dashboard.normalModeActive || !root || root.hidden) return;
+  page.TamselOnboarding?.start?.("dashboard", { force: true, trigger: event.currentTarget as HTMLElement, root });
+}
+
+function control(id: string): HTMLButtonElement | null {
+  return document.querySelector<HTMLButtonElement>(`button#${id}`);
+}
+
+function enable(id: string, isEnabled: boolean): void {
+  const button = control(id);
+  if (button) button.disabled = !isEnabled;
+}
+
+function displayModeButtons(): NodeListOf<HTMLElement> {
+  return document.querySelectorAll("[data-display-mode]");
+}

@@ -1,0 +1,33 @@
+import { element } from "../ui/element.ts";
+import { dashboard } from "./state.ts";
+
+export interface InlineInputOptions {
+  value: string;
+  placeholder: string;
+  save(text: string): void;
+  discard(): void;
+}
+
+/** A title edited where it stands. Enter and leaving the field save, Escape discards; whichever comes first counts. */
+export function createInlineInput({ value, placeholder, save, discard }: InlineInputOptions): HTMLInputElement {
+  const input = element("input", { class: "inline-block-input", value, placeholder, "aria-label": placeholder });
+  let isClosed = false;
+  const close = (finish: () => void) => {
+    if (isClosed) return;
+    isClosed = true;
+    finish();
+  };
+  input.addEventListener("keydown", (event) => {
+    if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    close(event.key === "Enter" ? () => save(input.value) : discard);
+  });
+  input.addEventListener("blur", () => {
+    if (!dashboard.isDrawing && !dashboard.isCancellingEditMode) close(() => save(input.value));
+  });
+  setTimeout(() => {
+    input.focus();
+    input.select();
+  });
+  return input;
+}

@@ -1,0 +1,71 @@
+import { labelButton } from "../ui/buttons.ts";
+import { showErrorNotification } from "../ui/notifications.ts";
+import { showStatus } from "../ui/status-line.ts";
+import { reloadTasks } from "./reloads.ts";
+import { render } from "./render.ts";
+import { type FaviconRefresh, refreshFaviconCache } from "./requests.ts";
+import { reloadConfig } from "./saving.ts";
+import { dashboard } from "./state.ts";
+
+let isRefreshing = false;
+
+/** Loads both documents again, then the icons of all linked sites. Each part may fail by itself. */
+export async function refreshAll(): Promise<void> {
+  if (isRefreshing) return;
+  isRefreshing = true;
+  const focused = document.activeElement;
+  updateRefreshButton();
+  showStatus("Обновляю конфиг, задачи и иконки...", "loading", 0);
+  try {
+    const [config, tasks] = await Promise.allSettled([reloadConfig(), reloadTasks()]);
+    const [favicons] = await Promise.allSettled([refreshFavicons()]);
+    showOutcome({ конфиг: config, задачи: tasks, иконки: favicons }, favicons);
+  } finally {
+    isRefreshing = false;
+    updateRefreshButton();
+    // A disabled button loses the focus.
+    if (document.activeElement === document.body && focused instanceof HTMLElement) focused.focus();
+  }
+}
+
+export function updateRefreshButton(): void {
+  const button = document.querySelector<HTMLButtonElement>("#refreshFaviconsButton");
+  if (!button) return;
+  button.disabled = isRefreshing || dashboard.runtimeCapabilities.normalMutations !== true;
+  button.classList.toggle("loading", isRefreshing);
+  button.setAttribute("aria-busy", String(isRefreshing));
+  labelButton(button, isRefreshing ? "Обновляю конфиг, задачи и иконки..." : "Обновить всё: конфиг, задачи и иконки");
+}
+
+/** Null when no site is linked. */
+async function refreshFavicons(): Promise<FaviconRefresh | null> {
+  const urls = linkedSites();
+  if (urls.length === 0) return null;
+  const refresh = await refreshFaviconCache(urls);
+  dashboard.faviconCacheBust = String(Date.now());
+  render();
+  return refresh;
+}
+
+function linkedSites(): string[] {
+  const links = dashboard.currentConfig?.workspaces.flatMap(({ blocks }) => blocks.flatMap((card) => card.links)) ?? [];
+  return [...new Set(links.filter(({ type, value }) => type === "url" && value).map(({ value }) => value))];
+}
+
+function showOutcome(
+  parts: Record<string, PromiseSettledResult<unknown>>,
+  favicons: PromiseSettledResult<FaviconRefresh | null>,
+): void {
+  const failed = Object.entries(parts).filter(([, part]) => part.status === "rejected");
+  const first = failed[0]?.[1];
+  if (first?.status === "rejected") {
+    showStatus(`Обновлено частично: ошибка — ${failed.map(([name]) => name).join(", ")}`, "warning", 4200);
+    showErrorNotification(first.reason, "Часть данных не удалось обновить.");
+    return;
+  }
+  const refresh = favicons.status === "fulfilled" ? favicons.value : null;
+  const text = refresh?.requested
+    ? `Всё обновлено · иконки ${refresh.refreshed}/${refresh.requested}`
+    : "Конфиг и задачи обновлены · сайтов для иконок нет";
+  showStatus(text, "success", 3200);
+}

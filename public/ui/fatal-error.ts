@@ -1,0 +1,33 @@
+import { page } from "../global.ts";
+import { createButton } from "./buttons.ts";
+import { element } from "./element.ts";
+import { icon } from "./icons.ts";
+import { getErrorMessage } from "./request.ts";
+
+/** Takes the place of the start panel when the page itself can't start. */
+export function renderFatalError(error: unknown): void {
+  const openRecovery = createButton("button button-primary", "Открыть Recovery Center");
+  openRecovery.disabled = page.TamselRecovery?.open === undefined;
+  openRecovery.addEventListener("click", () => page.TamselRecovery?.open?.(openRecovery));
+  const reload = createButton("button", "Обновить страницу");
+  reload.addEventListener("click", () => location.reload());
+
+  const sign = icon("!");
+  sign.classList.add("operation-icon");
+  const panel = element(
+    "section",
+    { class: "ai-operation-state fatal-error is-error", role: "alert" },
+    sign,
+    element("h1", { class: "section-title" }, "Tamsel Quillet не запустился"),
+    element(
+      "p",
+      { class: "section-text" },
+      getErrorMessage(error, "Проверь, что локальный сервер запущен и config.json доступен."),
+    ),
+    element("p", { class: "field-hint" }, "Recovery Center доступен даже при повреждённых config или данных Task."),
+    element("div", { class: "actions" }, openRecovery, reload),
+  );
+  document.querySelector(".fatal-error")?.remove();
+  document.getElementById("runtimeScreen")?.setAttribute("hidden", "");
+  document.body.prepend(panel);
+}
