@@ -37,8 +37,9 @@ import {
 } from "./input.ts";
 import { assertAssignableProjectIds, buildProjectPayload, syncProjectAppearance } from "./project-links.ts";
 import { buildPublicState } from "./public-state.ts";
+import { STATUS_POSITION_STEP } from "./status-order.ts";
 import { getTasksStorageStatus, mutateTasksState, readTasksContext, type TasksStore } from "./store.ts";
-import { createWorkflowOperations, STATUS_POSITION_STEP } from "./workflow.ts";
+import { createWorkflowOperations } from "./workflow.ts";
 
 export { createAttachmentId, createStatusId, createTaskId, STATUS_POSITION_STEP, TASK_RANK_STEP, TaskServiceError };
 

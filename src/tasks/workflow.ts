@@ -9,13 +9,11 @@ import type {
   WorkflowReset,
 } from "../../model/task-api.ts";
 import { createDefaultSettings, createDefaultStatuses } from "../../model/task-defaults.ts";
-import { placeTask, touchTask } from "../../model/task-moves.ts";
-import { compareTasks, getEndRank, getTasksByStatus, TASK_RANK_STEP } from "../../model/task-order.ts";
+import { compareTasks, getTasksByStatus } from "../../model/task-order.ts";
 import { getTerminalStatus } from "../../model/task-selectors.ts";
-import { DATE_FIELDS, type StatusRecord, type TaskRecord, type TaskState } from "../../model/tasks.ts";
+import { DATE_FIELDS, type StatusRecord, type TaskState } from "../../model/tasks.ts";
 import {
   assertAllowedFields,
-  assertEnabledTargetStatus,
   assertObject,
   type Clock,
   createStatusId,
@@ -27,9 +25,21 @@ import {
 import type { RunMutation } from "./operations.ts";
 import { buildWorkflowSlice } from "./public-state.ts";
 import { normalizeSettingsPatch } from "./settings-patch.ts";
-
-/** The distance between neighbouring columns, which leaves room for new ones. */
-export const STATUS_POSITION_STEP = 100;
+import {
+  appendTasks,
+  assertStatusNotUsedBySettings,
+  assertWorkingMigrationTarget,
+  migrateTasksBetweenStatuses,
+  redirectTrashedTasks,
+  vacateStatus,
+} from "./status-migration.ts";
+import {
+  chooseCustomStatusPosition,
+  isWorking,
+  requirePosition,
+  requireWorkingOrder,
+  spaceStatuses,
+} from "./status-order.ts";
 
 export function createWorkflowOperations(runMutation: RunMutation, now: Clock) {
   return {
@@ -178,128 +188,9 @@ function requireEnabled(value: unknown): boolean {
   return serviceError("enabled должен быть boolean.", "TASK_STATUS_ENABLED_INVALID", null, 422);
 }
 
-/** A free place before Done. */
-function requirePosition({ statuses, settings }: TaskState, position: unknown, status: StatusRecord): number {
-  if (!Number.isInteger(position) || (position as number) <= 0) {
-    const message = "position должен быть положительным целым числом.";
-    serviceError(message, "TASK_STATUS_POSITION_INVALID", { position }, 422);
-  }
-  if (statuses.some((other) => other.id !== status.id && other.position === position)) {
-    serviceError("Status position уже используется.", "TASK_STATUS_POSITION_DUPLICATE", { position }, 409);
-  }
-  const donePosition = getStatusOrThrow({ statuses }, settings.doneStatusId).position;
-  if ((position as number) >= donePosition) {
-    const message = "Рабочий status должен находиться перед Done.";
-    serviceError(message, "TASK_WORKFLOW_ORDER_INVALID", { position, donePosition }, 422);
-  }
-  return position as number;
-}
-
-/** The middle between the last working status and Done; every status is spaced anew when nothing lies between them. */
-export function chooseCustomStatusPosition(state: TaskState): number {
-  const middle = () => {
-    const left = Math.max(0, ...state.statuses.filter(isWorking).map(({ position }) => position));
-    const right = getTerminalStatus(state, "done")?.position ?? 0;
-    const position = Math.floor((left + right) / 2);
-    return position > left && position < right ? position : null;
-  };
-  const position = middle();
-  if (position !== null) return position;
-  spaceStatuses(buildWorkflowSlice(state).statuses);
-  return middle() as number;
-}
-
-function spaceStatuses(statuses: StatusRecord[]): void {
-  for (const [index, status] of statuses.entries()) status.position = (index + 1) * STATUS_POSITION_STEP;
-}
-
-function isWorking({ terminalType }: StatusRecord): boolean {
-  return terminalType === null;
-}
-
 function assertNotTerminal(status: StatusRecord, message: string): void {
   if (isWorking(status) && !status.protected) return;
   serviceError(message, "PROTECTED_STATUS", { statusId: status.id }, 409);
-}
-
-/** Readies a status for being switched off; answers how many tasks left it. */
-function vacateStatus(state: TaskState, { id: statusId }: StatusRecord, targetId: unknown, timestamp: string): number {
-  assertStatusNotUsedBySettings(state, statusId);
-  const taskCount = getTasksByStatus(state, statusId).length;
-  if (taskCount === 0) return 0;
-  if (targetId === undefined) {
-    const message = "Непустой status требует migrationTargetStatusId.";
-    serviceError(message, "STATUS_HAS_TASKS", { statusId, taskCount }, 409);
-  }
-  const target = assertWorkingMigrationTarget(state, targetId, "migrationTargetStatusId", statusId);
-  return migrateTasksBetweenStatuses(state, statusId, target, timestamp);
-}
-
-function assertStatusNotUsedBySettings({ settings }: TaskState, statusId: string): void {
-  const usages = DATE_FIELDS.filter((name) => settings.dateFields[name].milestoneStatusId === statusId).map(
-    (name) => `dateFields.${name}.milestoneStatusId`,
-  );
-  if (settings.defaultStatusId === statusId) usages.unshift("defaultStatusId");
-  if (usages.length === 0) return;
-  const message = "Status используется в настройках. Сначала выберите замену.";
-  serviceError(message, "STATUS_IN_USE_BY_SETTINGS", { statusId, usages }, 409);
-}
-
-function assertWorkingMigrationTarget(
-  state: TaskState,
-  value: unknown,
-  fieldName: string,
-  sourceId: string,
-): StatusRecord {
-  const targetStatusId = requireString(value, fieldName, { required: true });
-  if (targetStatusId === sourceId) {
-    const message = "Migration target должен отличаться от исходного status.";
-    serviceError(message, "STATUS_MIGRATION_TARGET_INVALID", { statusId: sourceId, targetStatusId }, 422);
-  }
-  return assertEnabledTargetStatus(state, targetStatusId, { allowDone: false });
-}
-
-function migrateTasksBetweenStatuses(
-  state: TaskState,
-  sourceId: string,
-  target: StatusRecord,
-  timestamp: string,
-): number {
-  return appendTasks(state, getTasksByStatus(state, sourceId), target, timestamp);
-}
-
-/** Puts the tasks behind those of the target, in their order. */
-function appendTasks(state: TaskState, tasks: TaskRecord[], target: StatusRecord, timestamp: string): number {
-  const firstRank = getEndRank(state, target.id);
-  for (const [index, task] of tasks.entries()) {
-    placeTask(task, target, firstRank + index * TASK_RANK_STEP, timestamp);
-  }
-  return tasks.length;
-}
-
-/** A task in Trash must be able to return when the status that it came from is gone. */
-function redirectTrashedTasks(state: TaskState, goneIds: Set<string>, targetId: string, timestamp: string): void {
-  for (const task of state.tasks) {
-    if (task.previousStatusId === null || !goneIds.has(task.previousStatusId)) continue;
-    task.previousStatusId = targetId;
-    touchTask(task, timestamp);
-  }
-}
-
-/** The listed statuses, when the list holds every working status exactly once. */
-function requireWorkingOrder({ statuses }: TaskState, orderedStatusIds: unknown[]): StatusRecord[] {
-  const listedIds = orderedStatusIds.map((id, index) =>
-    requireString(id, `orderedStatusIds[${index}]`, { required: true }),
-  );
-  const working = new Map(statuses.filter(isWorking).map((status) => [status.id, status]));
-  const duplicateIds = listedIds.filter((id, index) => listedIds.indexOf(id) < index);
-  const missingIds = [...working.keys()].filter((id) => !listedIds.includes(id));
-  const unknownIds = listedIds.filter((id) => !working.has(id));
-  if (duplicateIds.length + missingIds.length + unknownIds.length > 0) {
-    const message = "orderedStatusIds должен содержать каждый рабочий status ровно один раз.";
-    serviceError(message, "TASK_STATUS_ORDER_INVALID", { duplicateIds, missingIds, unknownIds }, 422);
-  }
-  return listedIds.flatMap((id) => working.get(id) ?? []);
 }
 
 function requireResetTarget(statuses: StatusRecord[], value: unknown = "status_backlog"): StatusRecord {
