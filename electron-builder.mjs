@@ -13,5 +13,6 @@ export default {
   npmRebuild: false,
   publish: settings.updateFeedUrl ? { provider: "generic", url: settings.updateFeedUrl } : null,
   win: { target: "nsis", icon: "build/icon.png" },
-  nsis: { oneClick: false, license: "legal/LICENSE.txt" },
+  // The installer reads the licence as UTF-8 only because that file begins with a byte order mark.
+  nsis: { oneClick: false, installerLanguages: ["ru_RU"], license: "legal/LICENSE_AGREEMENT.txt" },
 };
