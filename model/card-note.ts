@@ -29,14 +29,24 @@ export function getExceededNoteLimits(value: unknown): NoteLimit[] {
 
 /** The plain text, a line for each paragraph and list item. */
 export function getCardNoteText(value: unknown): string {
-  return normalizeCardNote(value)
-    .blocks.flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items))
-    .map((runs) => runs.map((run) => run.text).join(""))
-    .join("\n");
+  return textOf(normalizeCardNote(value));
 }
 
 export function isCardNoteEmpty(value: unknown): boolean {
   return getCardNoteText(value).trim() === "";
+}
+
+/** The stored form of a note that says something; undefined for any other. */
+export function normalizeNoteWithText(value: unknown): CardNote | undefined {
+  const note = normalizeCardNote(value);
+  return textOf(note).trim() === "" ? undefined : note;
+}
+
+function textOf({ blocks }: CardNote): string {
+  return blocks
+    .flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items))
+    .map((runs) => runs.map((run) => run.text).join(""))
+    .join("\n");
 }
 
 function fitToLimits(value: unknown): { note: CardNote; exceeded: Set<NoteLimit> } {

@@ -4,7 +4,7 @@
  * comparing texts.
  */
 
-import { isCardNoteEmpty, normalizeCardNote } from "./card-note.ts";
+import { normalizeNoteWithText } from "./card-note.ts";
 import {
   ALLOWED_CARD_KINDS,
   ALLOWED_PROJECT_STATUSES,
@@ -83,9 +83,9 @@ export function normalizeProjectBlock(block: unknown, index: number, links: Link
   if (projectMeta) card.projectMeta = projectMeta;
   else delete card.projectMeta;
 
-  const note = normalizeCardNote(given.note);
-  if (isCardNoteEmpty(note)) delete card.note;
-  else card.note = note;
+  const note = normalizeNoteWithText(given.note);
+  if (note) card.note = note;
+  else delete card.note;
   return card;
 }
 
@@ -131,8 +131,8 @@ function normalizeWorkspaces(workspaces: unknown, legacyBlocks: unknown, links: 
 }
 
 function activeIdAmong(workspaces: WorkspaceRecord[], wanted: unknown): string {
-  const active = workspaces.find((workspace) => workspace.id === wanted) ?? workspaces[0];
-  return active ? active.id : "main";
+  const active = workspaces.find((workspace) => workspace.id === wanted) ?? (workspaces[0] as WorkspaceRecord);
+  return active.id;
 }
 
 function normalizeLinks(links: unknown): LinkRecord[] {

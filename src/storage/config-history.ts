@@ -4,7 +4,6 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import {
   checksumText,
-  ensureFolder,
   parseJsonText,
   readTextIfExists,
   removeFileWithRetries,
@@ -50,19 +49,16 @@ export function createTimestamp(date = new Date()): string {
   return date.toISOString().replace(/[:.]/g, "-");
 }
 
-/** Copies the current text; returns the new history copy, or null when there is nothing to copy. */
-export function backupConfig({ dataFolder, maxHistoryFiles }: HistoryOptions = {}): string | null {
-  const paths = getPaths(dataFolder);
-  ensureFolder(paths.dataFolder);
-  const text = readTextIfExists(paths.configPath);
-  if (text === null || text.trim() === "") return null;
-  parseJsonText(text, "config.json");
-
+/** Keeps the text that a save is about to replace; returns its history copy. */
+export function backupConfig(text: string, { dataFolder, maxHistoryFiles }: HistoryOptions = {}): string {
+  const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
   // The history copy alone must outlast a power cut before "config.json" changes. The new name of the latest copy
   // lasts with that of "config.json", which its writer flushes.
-  writeTextAtomic(paths.backupPath, text, { transactionId: `backup_${Date.now()}`, lasting: false });
-  const historyPath = freeHistoryPath(paths.backupHistoryFolder);
+  writeTextAtomic(backupPath, text, { transactionId: `backup_${Date.now()}`, lasting: false });
+  const historyPath = freeHistoryPath(backupHistoryFolder);
   writeTextAtomic(historyPath, text, { transactionId: `history_${Date.now()}` });
+  const stat = disk.stat(historyPath);
+  if (stat) rememberedChecksums.set(historyPath, { stamp: stampOf(stat), checksum: checksumText(text) });
   try {
     rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles });
   } catch {
@@ -130,7 +126,7 @@ function freeHistoryPath(folder: string): string {
 
 /** Null when the copy can't be read or isn't JSON. */
 function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
-  const stamp = [stat.size, stat.modifiedMs, stat.changedMs, stat.inode].join(":");
+  const stamp = stampOf(stat);
   const remembered = rememberedChecksums.get(filePath);
   if (remembered?.stamp === stamp) return remembered.checksum;
 
@@ -143,6 +139,10 @@ function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
   const checksum = isJson(text) ? checksumText(text) : null;
   rememberedChecksums.set(filePath, { stamp, checksum });
   return checksum;
+}
+
+function stampOf({ size, modifiedMs, changedMs, inode }: DiskStat): string {
+  return [size, modifiedMs, changedMs, inode].join(":");
 }
 
 function isJson(text: string): boolean {

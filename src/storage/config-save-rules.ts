@@ -5,7 +5,6 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
 import { collectProjectCatalog } from "../../model/task-selectors.ts";
 import { assignMissingCardIds, getWorkspaceCardIdMap, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
-import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 
 export interface ProjectCatalogDelta {
   disappearingProjectIds: string[];
@@ -16,14 +15,14 @@ export function createConfigError(message: string, code: string, details: unknow
   return new CodedError(code, message, details, statusCode);
 }
 
-/** The document to store: the incoming one in its normal form, every card identified. `current` is what is stored. */
-export function prepareConfigForSave(incoming: unknown, current?: unknown): DashboardConfig {
+/** The document to store: the incoming one in its normal form, every card identified. */
+export function prepareConfigForSave(incoming: unknown, current: DashboardConfig | null): DashboardConfig {
   inspectCardIds(incoming, { allowMissing: true });
   const next = normalizeConfig(incoming);
   validateWorkspaceIds(next);
   const { ids, missing } = inspectCardIds(next, { allowMissing: true });
 
-  if (current === undefined) {
+  if (current === null) {
     if (ids.size > 0) {
       throw createConfigError("Первичные card ID должен назначить backend.", "CARD_ID_UNKNOWN", {
         ids: [...ids.keys()],
@@ -32,7 +31,7 @@ export function prepareConfigForSave(incoming: unknown, current?: unknown): Dash
     return identifyNewCards(next);
   }
 
-  const currentIds = getWorkspaceCardIdMap(normalizeAndValidateCompleteConfig(current));
+  const currentIds = getWorkspaceCardIdMap(current);
   const knownIds = new Set([...currentIds.values()].flatMap((workspaceIds) => [...workspaceIds]));
   for (const id of ids.keys()) {
     if (!knownIds.has(id)) {

@@ -2,7 +2,6 @@
 
 import path from "node:path";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
-import { normalizeConfig } from "../../model/normalize-config.ts";
 import { recoveryGate } from "../recovery/gate.ts";
 import {
   checksumText,
@@ -10,7 +9,7 @@ import {
   parseJsonText,
   readTextIfExists,
   serializeJson,
-  verifyJsonFile,
+  verifyWrittenText,
   writeTextAtomic,
 } from "./atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
@@ -71,24 +70,26 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
   const exists = text.trim() !== "";
   if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, exists ? checksumText(text) : null);
 
-  const current = exists ? parseJsonText(text, "config.json") : undefined;
+  const current = exists ? normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json")) : null;
   const next = prepareConfigForSave(incoming, current);
-  if (exists) {
-    assertProjectCatalogUnchanged(normalizeConfig(current), next);
-    backupConfig({ dataFolder });
+  if (current) {
+    assertProjectCatalogUnchanged(current, next);
+    backupConfig(text, { dataFolder });
   }
-  return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
+  return { config: next, checksum: writeConfigAtomic(next, { dataFolder }) };
 }
 
-/** Writes the document and proves that it arrived. */
+/** Writes the document, proves that it arrived and returns the text's checksum. */
 export function writeConfigAtomic(
   config: DashboardConfig,
   { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
-): { text: string; checksum: string } {
+): string {
   const configPath = path.join(dataFolder, "config.json");
   const text = serializeJson(config);
+  const checksum = checksumText(text);
   writeTextAtomic(configPath, text, { transactionId });
-  return verifyJsonFile(configPath, checksumText(text));
+  verifyWrittenText(configPath, checksum);
+  return checksum;
 }
 
 /** Only what the dashboard holds may be opened or read, so the value must be exactly the stored one. */

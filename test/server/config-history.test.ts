@@ -23,9 +23,8 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   fs.writeFileSync(path.join(backups, "other.json"), "{}");
 
   const text = '{ "n" : "new" }';
-  fs.writeFileSync(path.join(dataFolder, "config.json"), text);
-  const copy = backupConfig({ dataFolder });
-  assert.equal(fs.readFileSync(copy as string, "utf8"), text);
+  const copy = backupConfig(text, { dataFolder });
+  assert.equal(fs.readFileSync(copy, "utf8"), text);
   assert.equal(fs.readFileSync(path.join(dataFolder, "config.backup.json"), "utf8"), text);
   const names = listLegacyConfigHistory({ dataFolder }).map((entry) => entry.fileName.split(".")[1]);
   assert.equal(names.length, 31);
@@ -46,6 +45,6 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   assert.equal(removed.removedOverflow.length, 30);
   assert.deepEqual(
     fs.readdirSync(backups).sort(),
-    [path.basename(copy as string), "config.damaged.backup.json", "other.json"].sort(),
+    [path.basename(copy), "config.damaged.backup.json", "other.json"].sort(),
   );
 });

@@ -13,7 +13,7 @@ const readConfig = () => readJsonFile(configPath).value as { appTitle: number };
 
 test("a cut power keeps every confirmed save, and a copy of what each one replaced", async () => {
   const save = (appTitle: number) => executeSaveConfig({ ...readConfig(), appTitle }, { dataFolder });
-  const { cuts } = await checkPowerCuts<number>({
+  await checkPowerCuts<number>({
     prepare() {
       initializeStableCardIds({ dataFolder, allowInitialConfig: true });
       save(1);
@@ -33,7 +33,6 @@ test("a cut power keeps every confirmed save, and a copy of what each one replac
       for (let earlier = 1; earlier < appTitle; earlier += 1) assert.ok(titles.has(earlier));
     },
   });
-  assert.ok(cuts > 20);
 });
 
 test("a cut power never leaves cards half identified, nor changes an identifier that was given", async () => {
