@@ -34,9 +34,13 @@ export async function reloadAuthoritativeAfterCardsApply(result: unknown): Promi
 
 async function reloadAuthoritativeRecoveryState(result: RestoreResult | null): Promise<unknown> {
   await showStoredConfig(result);
-  const store = page.TamselTasks?.store;
-  if (isPlainObject(result?.tasks) && store?.hydrateAuthoritative) return store.hydrateAuthoritative(result.tasks);
-  return reloadTasks();
+  return isPlainObject(result?.tasks) ? showRestoredTasks(result.tasks) : reloadTasks();
+}
+
+/** The restored tasks are shown at once. Their file does not name the projects: those follow from the server. */
+export function showRestoredTasks(tasks: unknown): void {
+  page.TamselTasks?.store?.hydrateAuthoritative?.(tasks);
+  reloadTasks()?.catch((error) => console.error(error));
 }
 
 async function showStoredConfig(restored: RestoreResult | null): Promise<void> {

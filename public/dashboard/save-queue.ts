@@ -75,7 +75,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
 
   function adopt(answer: DashboardAnswer<DashboardConfig>): void {
     builtOn = answer.etag;
-    copies.lastAuthoritativeConfig = freeze(normalizeWorkspacesConfig(answer.body));
+    copies.lastAuthoritativeConfig = freeze(normalizeWorkspacesConfig(cloneJson(answer.body)));
     copies.currentConfig = copies.lastAuthoritativeConfig;
   }
 

@@ -3,7 +3,7 @@ import { isPlainObject } from "../../model/json.ts";
 import { page, type RestoreResult, type RuntimeCapabilities } from "../global.ts";
 import { NORMAL_MODE_OFF } from "../runtime/health.ts";
 import { catchUp } from "./catch-up.ts";
-import { recoveryCenterCallbacks, reloadAuthoritativeAfterCardsApply } from "./reloads.ts";
+import { recoveryCenterCallbacks, reloadAuthoritativeAfterCardsApply, showRestoredTasks } from "./reloads.ts";
 import { render } from "./render.ts";
 import { etagOf, saveQueue } from "./saving.ts";
 import { dashboard, resetEditingState } from "./state.ts";
@@ -97,11 +97,10 @@ async function loadDocuments(isOutdated: boolean, applyResult: RestoreResult | n
   }
 
   const { taskBoard, taskWidget } = dashboard.runtimeCapabilities;
-  const store = page.TamselTasks?.store;
   if (taskBoard !== true && taskWidget !== true) return;
-  if (isPlainObject(applyResult?.tasks) && store?.hydrateAuthoritative) {
-    store.hydrateAuthoritative(applyResult.tasks);
+  if (isPlainObject(applyResult?.tasks)) {
+    showRestoredTasks(applyResult.tasks);
   } else if (isOutdated || applyResult) {
-    await store?.load?.({ force: true });
+    await page.TamselTasks?.store?.load?.({ force: true });
   }
 }
