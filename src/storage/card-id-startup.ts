@@ -135,7 +135,7 @@ function takeOverLegacyConfig(configPath: string, legacyPath: string | null): st
 
 /** Returns the number of identifiers that the new document's cards got. */
 function writeInitialConfig(configPath: string, transactionId: string): number {
-  const config = createInitialConfig({ appTitle: "Tamsel Quillet", blocks: [] });
+  const config = createInitialConfig();
   writeTextAtomic(configPath, serializeJson(config), { transactionId });
   return inspectCardIds(config).totalCards;
 }

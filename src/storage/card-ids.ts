@@ -9,9 +9,6 @@ import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject, toText } from "../../model/json.ts";
 import { CARDS_PER_WORKSPACE } from "../../model/normalize-config.ts";
 
-export { CARD_ID_PATTERN, isValidCardId } from "../../model/card-id.ts";
-export { createWorkspaceId } from "../../model/workspace-ids.ts";
-
 export class CardIdError extends CodedError {
   constructor(code: string, message: string, details: unknown = null, statusCode = 409) {
     super(code, message, details, statusCode);

@@ -12,7 +12,7 @@ export function normalizeAndValidateCompleteConfig(config: unknown): DashboardCo
 }
 
 /** The document of a first start: every card gets its identifier. */
-export function createInitialConfig(config: unknown): DashboardConfig {
+export function createInitialConfig(config: unknown = {}): DashboardConfig {
   inspectCardIds(config, { allowMissing: true });
   const normalized = normalizeConfig(config);
   validateWorkspaceIds(normalized);

@@ -4,7 +4,13 @@ import { CodedError } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
 import { collectProjectCatalog } from "../../model/task-selectors.ts";
-import { assignMissingCardIds, getWorkspaceCardIdMap, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
+import {
+  assignMissingCardIds,
+  getCardIdSet,
+  getWorkspaceCardIdMap,
+  inspectCardIds,
+  validateWorkspaceIds,
+} from "./card-ids.ts";
 
 export interface ProjectCatalogDelta {
   disappearingProjectIds: string[];
@@ -32,7 +38,7 @@ export function prepareConfigForSave(incoming: unknown, current: DashboardConfig
   }
 
   const currentIds = getWorkspaceCardIdMap(current);
-  const knownIds = new Set([...currentIds.values()].flatMap((workspaceIds) => [...workspaceIds]));
+  const knownIds = getCardIdSet(current);
   for (const id of ids.keys()) {
     if (!knownIds.has(id)) {
       throw createConfigError(`Frontend передал неизвестный card ID: ${id}`, "CARD_ID_UNKNOWN", { id });

@@ -18,9 +18,6 @@ import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave 
 import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
 import { getDataWriteQueue } from "./write-queue.ts";
 
-export { normalizeConfig, normalizeProjectBlock } from "../../model/normalize-config.ts";
-export { createInitialConfig, normalizeAndValidateCompleteConfig } from "./complete-config.ts";
-
 export const DATA_FOLDER = getDataFolder();
 export const CONFIG_PATH = path.join(DATA_FOLDER, "config.json");
 export const LEGACY_CONFIG_PATH = getLegacyConfigPath();

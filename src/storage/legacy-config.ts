@@ -3,6 +3,7 @@
  * apply each run it and must agree to the byte, so it knows no clock, no random number and no file.
  */
 
+import { isValidCardId } from "../../model/card-id.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import {
   ALLOWED_CARD_KINDS,
@@ -14,7 +15,7 @@ import { cloneJson, isPlainObject, type JsonObject } from "../../model/json.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
 import { createWorkspaceId } from "../../model/workspace-ids.ts";
 import { checksumText, serializeJson } from "./atomic-json.ts";
-import { type CardReference, inspectCardIds, isValidCardId, validateWorkspaceIds } from "./card-ids.ts";
+import { type CardReference, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 
 /** A preview names it, so that another version's apply refuses what this one promised. */
