@@ -7,9 +7,17 @@ export function isPlainObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** An independent deep copy; members without a value are dropped. */
+/** An independent deep copy; members without a value are dropped. Several times faster than to write and parse a text. */
 export function cloneJson<Value>(value: Value): Value {
-  return value === undefined ? value : JSON.parse(JSON.stringify(value));
+  if (Array.isArray(value)) return value.map((item) => cloneJson(item ?? null)) as Value;
+  if (!isPlainObject(value)) return value;
+  const copy: JsonObject = { ...value };
+  for (const name of Object.keys(copy)) {
+    const member = copy[name];
+    if (member === undefined) delete copy[name];
+    else if (typeof member === "object") copy[name] = cloneJson(member);
+  }
+  return copy as Value;
 }
 
 /** The member of that name if the object itself has it: names from outside never reach the prototype. */

@@ -135,7 +135,7 @@ function validateTimestamps(task: TaskRecord): void {
   validateTimestamp(id, "statusChangedAt", task.statusChangedAt);
   if (task.completedAt !== null) validateTimestamp(id, "completedAt", task.completedAt);
   if (task.trashedAt !== null) validateTimestamp(id, "trashedAt", task.trashedAt);
-  if (Date.parse(updatedAt) < Date.parse(createdAt)) {
+  if (updatedAt !== createdAt && Date.parse(updatedAt) < Date.parse(createdAt)) {
     refuse("TASK_TIMESTAMP_ORDER_INVALID", `Task ${id} updatedAt раньше createdAt.`, { taskId: id });
   }
 }

@@ -30,7 +30,11 @@ export interface JsonFile {
 }
 
 /** Replaces the file as a whole: a reader, a crash or a power cut finds the old text or the new one. */
-export function writeTextAtomic(target: string, text: string, options: AtomicWriteOptions = {}): string {
+export function writeTextAtomic<Text extends string | Buffer>(
+  target: string,
+  text: Text,
+  options: AtomicWriteOptions = {},
+): Text {
   const folder = path.dirname(target);
   ensureFolder(folder);
   const temporary = createTempPath(target, options.transactionId);

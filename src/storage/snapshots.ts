@@ -1,0 +1,178 @@
+/** Copies of "config.json" and "tasks.json" from before each change, in folders of their own under "backups". */
+
+import { randomUUID } from "node:crypto";
+import path from "node:path";
+import {
+  ensureFolder,
+  parseJsonText,
+  readJsonFile,
+  removeFolderWithRetries,
+  verifyJsonFile,
+  writeJsonAtomic,
+  writeTextAtomic,
+} from "./atomic-json.ts";
+import { createTimestamp, getPaths } from "./config-history.ts";
+import { disk } from "./disk.ts";
+import {
+  compareFolders,
+  isCopyIntact,
+  isIntact,
+  MANIFEST_FILE_NAME,
+  readSnapshotFolders,
+  rememberSnapshotFolder,
+  SNAPSHOT_FILE_NAMES,
+  type SnapshotFileName,
+  type SnapshotFolder,
+  type SnapshotManifest,
+} from "./snapshot-folders.ts";
+import { type PruningLimits, pruneAfterSnapshot } from "./snapshot-pruning.ts";
+import { StoredText, verifyStoredText } from "./stored-text.ts";
+
+export type { SnapshotManifest } from "./snapshot-folders.ts";
+export {
+  DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT,
+  DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT,
+  ROTATABLE_PROTECTED_REASONS,
+  rotateAutomaticSnapshots,
+  rotateOperationalProtectedSnapshots,
+} from "./snapshot-pruning.ts";
+
+export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
+export const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
+
+export interface UnifiedSnapshotEntry {
+  directoryPath: string;
+  manifest: SnapshotManifest;
+  configPath: string;
+  tasksPath: string;
+}
+
+export interface CreateSnapshotOptions extends PruningLimits {
+  dataFolder?: string;
+  reason?: string;
+  protected?: boolean;
+  /** The texts to copy; without them, those of the data folder. A `StoredText` is known to be JSON. */
+  configText?: string | StoredText;
+  tasksText?: string | StoredText;
+}
+
+export interface CreatedSnapshot {
+  directoryPath: string;
+  manifest: SnapshotManifest;
+  /** Folders that had to make room. */
+  removedSnapshots: string[];
+  removedProtectedSnapshots: string[];
+}
+
+/** Once it returns, the copies are proved and survive a power cut: a change may begin. */
+export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): CreatedSnapshot {
+  const { dataFolder } = options;
+  const { configPath, tasksPath, backupHistoryFolder } = getPaths(dataFolder);
+  const texts = {
+    "config.json": takeText(options.configText, configPath),
+    "tasks.json": takeText(options.tasksText, tasksPath),
+  };
+
+  const { id, directoryPath } = createSnapshotFolder(backupHistoryFolder);
+  let manifest: SnapshotManifest;
+  try {
+    const reason = String(options.reason || "automatic_snapshot").trim();
+    manifest = writeSnapshot(directoryPath, { id, reason, protected: options.protected === true, texts });
+    for (const name of SNAPSHOT_FILE_NAMES) {
+      verifyStoredText(path.join(directoryPath, name), texts[name]);
+    }
+    verifyJsonFile(path.join(directoryPath, MANIFEST_FILE_NAME));
+  } catch (error) {
+    removeIgnoringErrors(directoryPath);
+    throw error;
+  }
+  rememberSnapshotFolder(directoryPath, manifest);
+  return { directoryPath, manifest, ...pruneAfterSnapshot(manifest, options, dataFolder) };
+}
+
+/** Every snapshot that holds both copies as they were written, oldest first. */
+export function listUnifiedSnapshots({ dataFolder }: { dataFolder?: string } = {}): UnifiedSnapshotEntry[] {
+  return readSnapshotFolders(dataFolder).filter(isIntact).map(describeSnapshot);
+}
+
+/** The newest of them with that reason and protection. */
+export function findUnifiedSnapshot(
+  options: { dataFolder?: string; reason?: string; protected?: boolean } = {},
+): UnifiedSnapshotEntry | null {
+  const found = readSnapshotFolders(options.dataFolder)
+    .filter(({ manifest }) => !options.reason || manifest.reason === options.reason)
+    .filter(({ manifest }) => typeof options.protected !== "boolean" || manifest.protected === options.protected)
+    .findLast(isIntact);
+  return found ? describeSnapshot(found) : null;
+}
+
+/** The configuration from before its cards first got identifiers. It is kept for ever. */
+export function findProtectedMigrationSnapshot({ dataFolder }: { dataFolder?: string } = {}) {
+  const found = readSnapshotFolders(dataFolder)
+    .filter(({ manifest }) => manifest.reason === PROTECTED_MIGRATION_REASON && manifest.protected === true)
+    .sort(compareFolders)
+    .find((folder) => isCopyIntact(folder, "config.json"));
+  return found ? { directoryPath: found.directoryPath, manifest: found.manifest } : null;
+}
+
+/** Made at most once for a data folder. */
+export function createProtectedMigrationSnapshot(configText: string, { dataFolder }: { dataFolder?: string } = {}) {
+  parseJsonText(configText, "config.json");
+  const existing = findProtectedMigrationSnapshot({ dataFolder });
+  if (existing) return { created: false, ...existing };
+  const { id, directoryPath } = createSnapshotFolder(getPaths(dataFolder).backupHistoryFolder);
+  const texts = { "config.json": new StoredText(configText) };
+  const manifest = writeSnapshot(directoryPath, { id, reason: PROTECTED_MIGRATION_REASON, protected: true, texts });
+  return { created: true, directoryPath, manifest };
+}
+
+function createSnapshotFolder(backupHistoryFolder: string): { id: string; directoryPath: string } {
+  const id = `backup_${randomUUID().replaceAll("-", "")}`;
+  const directoryPath = path.join(backupHistoryFolder, `${createTimestamp()}_${id}`);
+  if (disk.stat(directoryPath)) throw new Error(`Snapshot уже существует: ${id}`);
+  ensureFolder(directoryPath);
+  return { id, directoryPath };
+}
+
+function takeText(text: string | StoredText | undefined, file: string): StoredText {
+  if (text instanceof StoredText) return text;
+  const taken = text ?? readJsonFile(file).text;
+  parseJsonText(taken, path.basename(file));
+  return new StoredText(taken);
+}
+
+/** The manifest comes last: without it, a folder that was left half-written is no snapshot. */
+function writeSnapshot(
+  directoryPath: string,
+  { id, reason, protected: isProtected, texts }: SnapshotContents,
+): SnapshotManifest {
+  const writeCopy = (name: SnapshotFileName) => {
+    const text = texts[name];
+    if (!text) return { included: false };
+    writeTextAtomic(path.join(directoryPath, name), text.bytes, { transactionId: id, lasting: false });
+    return { included: true, checksum: text.checksum };
+  };
+  const files = { "config.json": writeCopy("config.json"), "tasks.json": writeCopy("tasks.json") };
+  const createdAt = new Date().toISOString();
+  const manifest: SnapshotManifest = { backupVersion: 1, id, createdAt, reason, protected: isProtected, files };
+  writeJsonAtomic(path.join(directoryPath, MANIFEST_FILE_NAME), manifest, { transactionId: id });
+  return manifest;
+}
+
+interface SnapshotContents extends Pick<SnapshotManifest, "id" | "reason" | "protected"> {
+  texts: Partial<Record<SnapshotFileName, StoredText>>;
+}
+
+function describeSnapshot({ directoryPath, manifest }: SnapshotFolder): UnifiedSnapshotEntry {
+  const configPath = path.join(directoryPath, "config.json");
+  const tasksPath = path.join(directoryPath, "tasks.json");
+  return { directoryPath, manifest, configPath, tasksPath };
+}
+
+function removeIgnoringErrors(directoryPath: string): void {
+  try {
+    removeFolderWithRetries(directoryPath);
+  } catch {
+    // The first error counts. A folder without a valid manifest is no snapshot.
+  }
+}

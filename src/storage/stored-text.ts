@@ -1,0 +1,45 @@
+import { createHash } from "node:crypto";
+import { errorCode } from "../../model/coded-error.ts";
+import { runWithFilesystemRetries, verifyJsonFile } from "./atomic-json.ts";
+import { disk } from "./disk.ts";
+
+/** What a file holds, byte for byte. Decoding and hashing a large document take a while: each is done once, if at all. */
+export class StoredText {
+  readonly bytes: Buffer;
+  #text: string | undefined;
+  #checksum: string | undefined;
+
+  constructor(contents: string | Buffer) {
+    this.bytes = typeof contents === "string" ? Buffer.from(contents) : contents;
+    if (typeof contents === "string") this.#text = contents;
+  }
+
+  get text(): string {
+    this.#text ??= this.bytes.toString("utf8");
+    return this.#text;
+  }
+
+  get checksum(): string {
+    this.#checksum ??= createHash("sha256").update(this.bytes).digest("hex");
+    return this.#checksum;
+  }
+
+  equals(other: StoredText | null): boolean {
+    return this === other || (other !== null && this.bytes.equals(other.bytes));
+  }
+}
+
+/** Null when the file does not exist. */
+export function readStoredText(file: string): StoredText | null {
+  try {
+    return new StoredText(runWithFilesystemRetries(() => disk.read(file)));
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return null;
+    throw error;
+  }
+}
+
+/** Proves that a file holds what was written, and with it everything that is known of that text. */
+export function verifyStoredText(file: string, written: StoredText): void {
+  if (!written.equals(readStoredText(file))) verifyJsonFile(file, written.checksum);
+}

@@ -1,0 +1,272 @@
+/** The change of "config.json" and "tasks.json" together, under a journal: both change or neither. */
+
+import { errorCode, errorMessage } from "../../model/coded-error.ts";
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import { RECOVERY_GATE_STATES } from "../../model/health.ts";
+import { cloneJson, isPlainObject, type JsonObject, stableStringify } from "../../model/json.ts";
+import type { TaskState } from "../../model/tasks.ts";
+import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
+import { serializeJson } from "../storage/atomic-json.ts";
+import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
+import { StoredText } from "../storage/stored-text.ts";
+import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
+import { TaskStoreError } from "./store-error.ts";
+import {
+  assertExpectedRevision,
+  assertSameRevision,
+  judgeStoredPair,
+  type StoreParts,
+  type TakenSnapshot,
+  takeSnapshot,
+} from "./store-parts.ts";
+import { type StoredPair, validateConfigTasksPairTexts } from "./stored-pair.ts";
+import { keepUnchangedTasks, serializeTasksState } from "./tasks-text.ts";
+
+export interface CoordinatedMutationOptions {
+  /** The task revision that the change was built on. */
+  expectedRevision?: number;
+  /** True for a change that holds whatever the tasks are. */
+  allowAnyTaskRevision?: boolean;
+  /** The checksum of the "config.json" that the change was built on. */
+  expectedConfigChecksum: string;
+  transactionType?: CoordinatedTransactionOptions["type"];
+  /** Names the change for the gate, in its snapshot and in the storage status. */
+  reason?: string;
+  protectedSnapshot?: boolean;
+  /** Joins the store's own facts in the journal. */
+  metadata?: JsonObject;
+  preflight?: (context: CoordinatedMutationContext) => unknown;
+  /** Edits the working copies, or returns others. Like `preflight`, it must finish within the call. */
+  mutate?: (configDraft: DashboardConfig, stateDraft: TaskState, context: CoordinatedMutationContext) => unknown;
+  /** Is told the transaction's phases too. */
+  onPhase?: (phase: string, info?: unknown) => void;
+  /** Raising stops the change at that point. */
+  assertAllowedInsideQueue?: (point: "queued" | "before_backup" | "before_transaction") => void;
+}
+
+export interface CoordinatedMutationContext {
+  currentConfig: DashboardConfig;
+  currentState: TaskState;
+  configChecksum: string;
+  tasksChecksum: string;
+  currentConfigText: string;
+  currentTasksText: string;
+}
+
+export interface CoordinatedMutationResult {
+  config: DashboardConfig;
+  state: TaskState;
+  revision: number;
+  previousRevision: number;
+  configChecksum: string;
+  previousConfigChecksum: string;
+  tasksChecksum: string;
+  previousTasksChecksum: string;
+  configChanged: boolean;
+  tasksChanged: boolean;
+  commitOutcome: "verified";
+  snapshot: TakenSnapshot;
+  transactionId: string;
+}
+
+/** Runs inside the write queue, from its first read to its end without a pause. */
+export function changeConfigAndTasks(
+  parts: StoreParts,
+  options: CoordinatedMutationOptions,
+): CoordinatedMutationResult {
+  const { onPhase = () => {}, assertAllowedInsideQueue: assertAllowed = () => {} } = options;
+  parts.status.assertReady();
+  const anyRevision = options.allowAnyTaskRevision === true;
+  if (!anyRevision) assertExpectedRevision(options.expectedRevision);
+  assertChecksumForm(options.expectedConfigChecksum);
+  onPhase("queued");
+  assertAllowed("queued");
+
+  const previous = parts.files.read();
+  if (!anyRevision) assertSameRevision(options.expectedRevision, previous.state.revision);
+  assertSameConfig(options.expectedConfigChecksum, previous.configText.checksum);
+  const next = createNextPair(previous, options, onPhase);
+  const changes = {
+    configChanged: next.configText.checksum !== previous.configText.checksum,
+    tasksChanged: next.tasksText !== previous.tasksText,
+  };
+  if (!changes.configChanged && !changes.tasksChanged) {
+    const message = "Coordinated mutation не содержит изменений.";
+    throw new TaskStoreError("COORDINATED_MUTATION_NO_CHANGES", message, null, 409);
+  }
+  onPhase("candidate_validated", { ...changes, nextRevision: next.state.revision });
+
+  assertAllowed("before_backup");
+  const reason = (options.reason || "project_lifecycle").trim();
+  const snapshot = protect(parts, previous, { reason, protected: options.protectedSnapshot });
+  onPhase("backup_created", snapshot);
+  assertAllowed("before_transaction");
+
+  try {
+    const transactionId = commit(parts, { previous, next }, { ...options, reason }, { ...changes, snapshot });
+    parts.status.markReady(next.state, {
+      lastSnapshotPath: snapshot.directoryPath,
+      lastMutationReason: reason,
+      lastCoordinatedTransactionId: transactionId,
+    });
+    return {
+      config: cloneJson(next.config),
+      state: cloneJson(next.state),
+      revision: next.state.revision,
+      previousRevision: previous.state.revision,
+      configChecksum: next.configText.checksum,
+      previousConfigChecksum: previous.configText.checksum,
+      tasksChecksum: next.tasksText.checksum,
+      previousTasksChecksum: previous.tasksText.checksum,
+      ...changes,
+      commitOutcome: "verified",
+      snapshot,
+      transactionId,
+    };
+  } catch (error) {
+    if (error instanceof Error && "rollbackError" in error) stopAllChanges(parts, error);
+    else judgeStoredPair(parts);
+    throw error;
+  }
+}
+
+function createNextPair(
+  previous: StoredPair,
+  { preflight, mutate }: CoordinatedMutationOptions,
+  onPhase: (phase: string) => void,
+): StoredPair {
+  const context = createContext(previous);
+  if (isPending(preflight?.(context))) {
+    throw new TaskStoreError(
+      "COORDINATED_PREFLIGHT_ASYNC_UNSUPPORTED",
+      "Coordinated preflight должна быть синхронной.",
+    );
+  }
+  onPhase("preflight_validated");
+
+  const configDraft = cloneJson(previous.config);
+  const stateDraft = cloneJson(previous.state);
+  const returned = mutate?.(configDraft, stateDraft, context);
+  if (isPending(returned)) {
+    throw new TaskStoreError("COORDINATED_MUTATION_ASYNC_UNSUPPORTED", "Coordinated mutation должна быть синхронной.");
+  }
+  if (returned !== undefined && !isPlainObject(returned)) {
+    throw invalidResult("Coordinated mutation вернула некорректный результат.");
+  }
+  const { config: nextConfig = configDraft, state: nextState = stateDraft } = returned ?? {};
+  if (!isPlainObject(nextConfig) || !isPlainObject(nextState)) {
+    throw invalidResult("Coordinated mutation должна вернуть config/state или изменить drafts.");
+  }
+
+  const config = normalizeAndValidateCompleteConfig(nextConfig);
+  const configText = new StoredText(serializeJson(config));
+  const { revision } = previous.state;
+  const state = normalizeAndValidateTasksState({ ...nextState, revision }, { config });
+  if (stableStringify(state) === stableStringify(previous.state)) return { ...previous, config, configText };
+  const changed = keepUnchangedTasks({ ...state, revision: revision + 1 }, previous.state);
+  return { config, configText, state: changed, tasksText: serializeTasksState(changed) };
+}
+
+function createContext({ config, configText, state, tasksText }: StoredPair): CoordinatedMutationContext {
+  return {
+    currentConfig: cloneJson(config),
+    currentState: cloneJson(state),
+    configChecksum: configText.checksum,
+    tasksChecksum: tasksText.checksum,
+    currentConfigText: configText.text,
+    currentTasksText: tasksText.text,
+  };
+}
+
+/** Returns the transaction's identifier once both files hold the new texts. */
+function commit(
+  { dataFolder, files }: StoreParts,
+  { previous, next }: { previous: StoredPair; next: StoredPair },
+  { transactionType = "project_lifecycle", reason, metadata, onPhase }: CoordinatedMutationOptions,
+  { snapshot, ...changes }: { snapshot: TakenSnapshot; configChanged: boolean; tasksChanged: boolean },
+): string {
+  const { transactionId } = runConfigTasksTransaction({
+    dataFolder,
+    type: transactionType,
+    previousConfigText: previous.configText.text,
+    nextConfigText: next.configText.text,
+    previousTasksText: previous.tasksText.text,
+    nextTasksText: next.tasksText.text,
+    writeTasks: changes.tasksChanged,
+    validatePair: validateConfigTasksPairTexts,
+    onPhase,
+    metadata: {
+      expectedRevision: previous.state.revision,
+      nextRevision: next.state.revision,
+      expectedConfigChecksum: previous.configText.checksum,
+      expectedTasksChecksum: previous.tasksText.checksum,
+      nextConfigChecksum: next.configText.checksum,
+      nextTasksChecksum: next.tasksText.checksum,
+      ...changes,
+      snapshotId: snapshot.manifest.id,
+      reason,
+      ...metadata,
+    },
+  });
+  files.remember(next);
+  const stored = files.read();
+  if (!stored.configText.equals(next.configText) || !stored.tasksText.equals(next.tasksText)) {
+    const message = "Coordinated commit checksum verification failed.";
+    throw new TaskStoreError("COORDINATED_COMMIT_VERIFICATION_FAILED", message, null, 503);
+  }
+  return transactionId;
+}
+
+/**
+ * Neither pair is whole, and only the journal knows how to mend that. Anything written before the next start, a
+ * dashboard save too, would leave that start with files that it can't judge: so the whole program stops changing data.
+ */
+function stopAllChanges({ status, gate }: StoreParts, error: Error & { rollbackError?: unknown }): void {
+  const details = "details" in error && isPlainObject(error.details) ? error.details : {};
+  const blocking = new TaskStoreError(
+    "COORDINATED_TRANSACTION_ROLLBACK_INCOMPLETE",
+    "Coordinated transaction rollback не завершён. Требуется startup recovery.",
+    {
+      transactionId: details.transactionId,
+      operationError: error.message,
+      rollbackError: errorMessage(error.rollbackError),
+    },
+    503,
+  );
+  status.markBlocked(blocking);
+  gate?.enterRecovery({
+    primaryState: RECOVERY_GATE_STATES.TRANSACTION_RECOVERY_REQUIRED,
+    blockingIssues: [{ code: "TRANSACTION_RECOVERY_REQUIRED", message: blocking.message, sourceCode: blocking.code }],
+    authoritativeState: { ...gate.getSnapshot().authoritativeState, transactions: { status: "blocked" } },
+  });
+}
+
+function protect(parts: StoreParts, pair: StoredPair, options: { reason: string; protected?: boolean }): TakenSnapshot {
+  try {
+    return takeSnapshot(parts, pair, options);
+  } catch (error) {
+    const message = "Не удалось создать unified snapshot перед coordinated mutation.";
+    throw new TaskStoreError("COORDINATED_SNAPSHOT_FAILED", message, { causeCode: errorCode(error) }, 500, error);
+  }
+}
+
+function assertChecksumForm(expectedConfigChecksum: unknown): void {
+  if (typeof expectedConfigChecksum === "string" && /^[0-9a-f]{64}$/i.test(expectedConfigChecksum)) return;
+  const message = "Для coordinated mutation нужен expectedConfigChecksum SHA-256.";
+  throw new TaskStoreError("CONFIG_EXPECTED_CHECKSUM_INVALID", message, { expectedConfigChecksum }, 400);
+}
+
+function assertSameConfig(expectedConfigChecksum: string, actualConfigChecksum: string): void {
+  if (expectedConfigChecksum === actualConfigChecksum) return;
+  const message = "Dashboard config изменился. Требуется загрузить актуальный config.";
+  const details = { expectedConfigChecksum, actualConfigChecksum };
+  throw new TaskStoreError("CONFIG_CHECKSUM_CONFLICT", message, details, 409);
+}
+
+function isPending(value: unknown): boolean {
+  return typeof (value as { then?: unknown } | null | undefined)?.then === "function";
+}
+
+function invalidResult(message: string): TaskStoreError {
+  return new TaskStoreError("COORDINATED_MUTATION_RESULT_INVALID", message);
+}

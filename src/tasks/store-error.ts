@@ -1,0 +1,3 @@
+import { CodedError } from "../../model/coded-error.ts";
+
+export class TaskStoreError extends CodedError {}

@@ -1,0 +1,77 @@
+/** What reading and both kinds of change share. */
+
+import type { RecoveryGate } from "../recovery/gate.ts";
+import { isRetryableFilesystemError } from "../storage/atomic-json.ts";
+import { createUnifiedSnapshot, type SnapshotManifest } from "../storage/snapshots.ts";
+import { TaskStoreError } from "./store-error.ts";
+import type { StorageStatus } from "./store-status.ts";
+import type { StoredPair, StoredPairReader } from "./stored-pair.ts";
+
+export type StoreGate = Pick<RecoveryGate, "assertNormalMutationAllowed" | "enterRecovery" | "getSnapshot">;
+
+export interface StoreParts {
+  dataFolder: string;
+  /** Null for a store of its own: nobody is asked, nobody is told. */
+  gate: StoreGate | null;
+  files: StoredPairReader;
+  status: StorageStatus;
+}
+
+export interface TakenSnapshot {
+  directoryPath: string;
+  manifest: SnapshotManifest;
+}
+
+/**
+ * Reads both files and notes whether they may be used. A file that another program holds for a moment says nothing
+ * about the data: that refuses this one request, and the store goes on.
+ */
+export function readUsablePair({ files, status }: StoreParts): StoredPair {
+  try {
+    const pair = files.read();
+    status.markReady(pair.state);
+    return pair;
+  } catch (error) {
+    if (!isRetryableFilesystemError(error)) status.markBlocked(error);
+    throw error;
+  }
+}
+
+/** After a failed write what lies on the disk decides whether the store goes on; the write's own error is raised. */
+export function judgeStoredPair(parts: StoreParts): void {
+  try {
+    readUsablePair(parts);
+  } catch {
+    // The status tells it.
+  }
+}
+
+export function takeSnapshot(
+  { dataFolder }: StoreParts,
+  { configText, tasksText }: StoredPair,
+  options: { reason: string; protected?: boolean },
+): TakenSnapshot {
+  const { directoryPath, manifest } = createUnifiedSnapshot({ dataFolder, configText, tasksText, ...options });
+  return { directoryPath, manifest };
+}
+
+export function assertExpectedRevision(expectedRevision: unknown): void {
+  if (Number.isInteger(expectedRevision) && (expectedRevision as number) >= 1) return;
+  const message = "Для Task mutation нужен положительный expectedRevision.";
+  throw new TaskStoreError("TASKS_EXPECTED_REVISION_INVALID", message, { expectedRevision }, 400);
+}
+
+export function assertSameRevision(expectedRevision: unknown, actualRevision: number): void {
+  if (expectedRevision === actualRevision) return;
+  const message = "Task state изменился. Требуется загрузить актуальную revision.";
+  throw new TaskStoreError("TASKS_REVISION_CONFLICT", message, { expectedRevision, actualRevision }, 409);
+}
+
+/** Makes a value when it is first asked for: most callers never look at the copies that they may have. */
+export function lazy<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | undefined;
+  return () => {
+    made ??= { value: make() };
+    return made.value;
+  };
+}
