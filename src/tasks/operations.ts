@@ -1,5 +1,4 @@
 import { buildWidgetSummary } from "../../model/attention.ts";
-import type { DashboardConfig } from "../../model/dashboard.ts";
 import type {
   AttachmentOpened,
   ProjectAppearanceChanged,
@@ -39,6 +38,7 @@ import { assertAssignableProjectIds, buildProjectPayload, syncProjectAppearance 
 import { buildPublicState } from "./public-state.ts";
 import { STATUS_POSITION_STEP } from "./status-order.ts";
 import { getTasksStorageStatus, mutateTasksState, readTasksContext, type TasksStore } from "./store.ts";
+import type { StoreMutationContext } from "./task-change.ts";
 import { createWorkflowOperations } from "./workflow.ts";
 
 export { createAttachmentId, createStatusId, createTaskId, STATUS_POSITION_STEP, TASK_RANK_STEP, TaskServiceError };
@@ -56,7 +56,7 @@ export interface TasksServiceOptions {
 export type RunMutation = <Result extends object>(
   expectedRevision: number,
   reason: string,
-  change: (state: TaskState, config: DashboardConfig) => Result,
+  change: (state: TaskState, context: Pick<StoreMutationContext, "config">) => Result,
 ) => Promise<Result & { revision: number }>;
 
 export type TasksService = ReturnType<typeof createTasksService>;
@@ -70,15 +70,15 @@ export function createTasksService({
   const runMutation: RunMutation = async <Result extends object>(
     expectedRevision: number,
     reason: string,
-    change: (state: TaskState, config: DashboardConfig) => Result,
+    change: (state: TaskState, context: Pick<StoreMutationContext, "config">) => Result,
   ) => {
     const answer = {} as Result;
     try {
       const { revision } = await store.mutateTasksState({
         expectedRevision,
         reason,
-        mutate(draft, { config }) {
-          Object.assign(answer, change(draft, config));
+        mutate(draft, context) {
+          Object.assign(answer, change(draft, context));
         },
       });
       return { revision, ...answer };
@@ -134,7 +134,7 @@ export function createTasksService({
       }
       const id = requireString(projectId, "projectId", { required: true });
       const color = normalizeProjectColor(patch.color);
-      return runMutation(expectedRevision, "task_project_appearance_update", (state, config) => {
+      return runMutation(expectedRevision, "task_project_appearance_update", (state, { config }) => {
         const findProject = () =>
           buildProjectPayload(state, config).find((project) => project.id === id) ??
           serviceError(`Project ${id} не найден в Task Tracker catalog.`, "PROJECT_NOT_FOUND", { projectId: id }, 404);
@@ -151,7 +151,7 @@ export function createTasksService({
       const fields = ["title", "description", "statusId", "priority", "projectIds", "dates", "attachments"];
       assertAllowedFields(payload, fields, "TASK_CREATE_FIELD_FORBIDDEN");
       const findings = await findAttachedPaths(payload.attachments);
-      return runMutation(expectedRevision, "task_create", (state, config) => {
+      return runMutation(expectedRevision, "task_create", (state, { config }) => {
         const { description: text = "", statusId: givenStatusId = state.settings.defaultStatusId } = payload;
         const timestamp = nowIso(now);
         const title = requireString(payload.title, "title", { required: true, maxLength: 200 });
@@ -199,7 +199,7 @@ export function createTasksService({
       assertAllowedFields(patch, fields, "TASK_UPDATE_FIELD_FORBIDDEN");
       if (Object.keys(patch).length === 0) serviceError("Task patch не содержит изменений.", "TASK_PATCH_EMPTY");
       const findings = await findAttachedPaths(patch.attachments, taskId);
-      return runMutation(expectedRevision, "task_update", (state, config) => {
+      return runMutation(expectedRevision, "task_update", (state, { config }) => {
         const task = getTaskOrThrow(state, taskId);
         const timestamp = nowIso(now);
         if (patch.title !== undefined)
