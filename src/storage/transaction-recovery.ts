@@ -53,6 +53,8 @@ export function recoverIncompleteTransactions({
 } = {}): TransactionRecoveryResult[] {
   const transactionsFolder = getTransactionsFolder(dataFolder);
   if (!disk.stat(transactionsFolder)) return [];
+  // A killed program can leave names that are not on the disk yet. They must last before anything builds on them.
+  disk.flushFolder(dataFolder);
   const folders = disk.list(transactionsFolder).filter((entry) => entry.isFolder);
   const names = folders.map((entry) => entry.name).sort();
   return names.map((transactionId) => {
@@ -95,6 +97,7 @@ function recoverTransactionFolder(
     removeTransactionFolder(transactionFolder);
     return "discarded_unprepared";
   }
+  disk.flushFolder(transactionFolder);
   const journal = readTransactionJournal(transactionFolder);
   const leftover = { dataFolder, transactionFolder, validatePair };
   return journal.transactionVersion === 1
@@ -276,8 +279,6 @@ function completeRecoveredNextPair(
 }
 
 function finishRecoveredTransaction(leftover: Leftover<TransactionJournal>, recoveryResult: string): void {
-  // A killed program can leave a target in place under a name that is not on the disk yet.
-  disk.flushFolder(leftover.dataFolder);
   enterPhase(leftover, "verified", { recoveryResult });
   enterPhase(leftover, "completed", { completedAt: new Date().toISOString(), recoveryResult });
   removeTransactionFolder(leftover.transactionFolder);

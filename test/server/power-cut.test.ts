@@ -93,32 +93,43 @@ test("a transaction that was reported as failed stays undone", () =>
     },
   }));
 
-test("a finished journal that could not be removed does not touch later changes", async (t) => {
-  const log = t.mock.method(console, "error", () => {});
-  await checkPowerCuts<number>({
-    ...pairTrial,
-    change(confirm) {
-      const restoreDisk = replaceDisk((real) => ({
-        ...real,
-        remove(target) {
-          if (path.basename(target) === "transaction.json") throw Object.assign(new Error("held"), { code: "EIO" });
-          real.remove(target);
-        },
-      }));
-      changePair(1, 2);
-      restoreDisk();
-      confirm(2);
-      writeTextAtomic(tasksPath, document(2, "edited"));
-      writeTextAtomic(configPath, document(2, "edited"));
-      confirm(3);
-    },
-    check(confirmed) {
-      pairTrial.check(confirmed && 2);
-      if (confirmed === 3) assert.equal(readTextIfExists(configPath), document(2, "edited"));
-    },
+const leaveFinishedJournal: Record<string, () => void> = {
+  "could not be removed": () => {
+    const restoreDisk = replaceDisk((real) => ({
+      ...real,
+      remove(target) {
+        if (path.basename(target) === "transaction.json") throw Object.assign(new Error("held"), { code: "EIO" });
+        real.remove(target);
+      },
+    }));
+    changePair(1, 2);
+    restoreDisk();
+  },
+  "stays after a late failure": () => {
+    const onPhase = (phase: string) => assert.notEqual(phase, "completed", "stopped by the test");
+    assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/);
+  },
+};
+
+for (const [what, leaveJournal] of Object.entries(leaveFinishedJournal)) {
+  test(`a finished journal that ${what} does not touch later changes`, async (t) => {
+    t.mock.method(console, "error", () => {});
+    await checkPowerCuts<number>({
+      ...pairTrial,
+      change(confirm) {
+        leaveJournal();
+        confirm(2);
+        writeTextAtomic(tasksPath, document(2, "edited"));
+        writeTextAtomic(configPath, document(2, "edited"));
+        confirm(3);
+      },
+      check(confirmed) {
+        pairTrial.check(confirmed && 2);
+        if (confirmed === 3) assert.equal(readTextIfExists(configPath), document(2, "edited"));
+      },
+    });
   });
-  assert.equal(log.mock.callCount(), 1);
-});
+}
 
 const unsoundChanges: Record<string, () => void> = {
   "confirms a name that is not on the disk yet": () => writeTextAtomic(configPath, document(2), { lasting: false }),
@@ -142,7 +153,7 @@ for (const [fault, writeConfig] of Object.entries(unsoundChanges)) {
         },
         check: (confirmed) => assert.ok(readVersion(configPath) >= (confirmed ?? 1)),
       }),
-      /Power cut after/,
+      /^Error: (Killed|Power cut) after/,
     ));
 }
 

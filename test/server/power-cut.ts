@@ -24,8 +24,8 @@ export interface PowerCutTrial<Confirmed> {
 }
 
 /**
- * Cuts the power at every step that a change makes on the disk, starts on each thing that can be left, and lets the
- * trial judge the result. The power goes once more at every step of that start.
+ * Kills the program and cuts the power at every step that a change makes on the disk, starts on each thing that can be
+ * left, and lets the trial judge the result. The same happens once more at every step of that start.
  *
  * The trial runs on a disk in memory in place of the real one. So it reaches files only through the stores, with a data
  * folder of its choice such as "/data". A cut loses what a file system may lose: names that no flush of their folder
@@ -41,8 +41,9 @@ export async function checkPowerCuts<Confirmed>(trial: PowerCutTrial<Confirmed>)
   assert.ok(disk.steps.length > 0, "The change does not reach the disk.");
 
   const seen = new Set<string>();
-  const startOn = async ({ files, loss }: Remains, confirmed: Confirmed | null, mayCutAgain: boolean) => {
-    const state = `${JSON.stringify(confirmed)} ${describeFiles(files)}`;
+  const startOn = async (remains: Remains, confirmed: Confirmed | null, mayCutAgain: boolean) => {
+    const { files, safe, loose, loss } = remains;
+    const state = `${JSON.stringify(confirmed)} ${mayCutAgain && loose.length} ${describeFiles(files)}`;
     if (seen.has(state)) return;
     seen.add(state);
     const restarted = createMemoryDisk(new Map(files));
@@ -52,7 +53,8 @@ export async function checkPowerCuts<Confirmed>(trial: PowerCutTrial<Confirmed>)
         await trial.check(confirmed);
       });
       if (!mayCutAgain) return;
-      for (const remains of cutPower(files, restarted.steps)) await startOn(remains, confirmed, false);
+      const steps = [...loose, ...restarted.steps];
+      for (const again of cutPower(safe, steps, loose.length)) await startOn(again, confirmed, false);
     } catch (error) {
       throw new Error(`${loss}\n${error}`, { cause: error });
     }
@@ -63,25 +65,30 @@ export async function checkPowerCuts<Confirmed>(trial: PowerCutTrial<Confirmed>)
   }
 }
 
-/** What a power cut leaves on the disk. */
+/** What the next start finds. */
 interface Remains {
   files: MemoryFiles;
+  /** What a power cut can't take any more, and the steps since then: there are some when only the program died. */
+  safe: MemoryFiles;
+  loose: DiskStep[];
   /** How many steps were taken before it. */
   stepCount: number;
   loss: string;
 }
 
-function* cutPower(before: MemoryFiles, steps: DiskStep[]): Generator<Remains> {
-  for (let stepCount = 0; stepCount <= steps.length; stepCount += 1) {
+function* cutPower(before: MemoryFiles, steps: DiskStep[], firstCut = 0): Generator<Remains> {
+  for (let stepCount = firstCut; stepCount <= steps.length; stepCount += 1) {
     const taken = steps.slice(0, stepCount);
     const loose = taken.filter((step, index) => step.kind !== "flush" && !isFlushed(step, taken.slice(index + 1)));
     const leave = (lost: DiskStep[], what: string): Remains => {
       const files = new Map(before);
       for (const step of taken) if (!lost.includes(step)) applyStep(files, step);
-      return { files, stepCount, loss: `Power cut after ${describeStep(taken.at(-1))}; lost: ${what}.` };
+      const loss = `Power cut after ${describeStep(taken.at(-1))}; lost: ${what}.`;
+      return { files, safe: files, loose: [], stepCount, loss };
     };
 
-    yield leave([], "nothing");
+    const loss = `Killed after ${describeStep(taken.at(-1))}.`;
+    yield { ...leave([], "nothing"), safe: before, loose: taken, loss };
     for (const [index, step] of loose.entries()) {
       yield leave(loose.slice(index), `${describeStep(step)} and all later names`);
       yield leave([step], describeStep(step));
