@@ -4,13 +4,14 @@ import { build } from "esbuild";
 import type { BrowserContextOptions } from "playwright-core";
 import { openPage } from "./browser.ts";
 
-const PIECES = ["buttons", "confirm-dialog", "dialog", "header-kit", "key-layers", "modal", "notifications"];
+const PIECES = ["buttons", "confirm-dialog", "dialog", "header-kit", "key-layers", "menu", "modal", "notifications"];
 
 type Pieces = typeof import("../../public/ui/buttons.ts") &
   typeof import("../../public/ui/confirm-dialog.ts") &
   typeof import("../../public/ui/dialog.ts") &
   typeof import("../../public/ui/header-kit.ts") &
   typeof import("../../public/ui/key-layers.ts") &
+  typeof import("../../public/ui/menu.ts") &
   typeof import("../../public/ui/modal.ts") &
   typeof import("../../public/ui/notifications.ts");
 

@@ -1,0 +1,47 @@
+import { openKeyLayer } from "./key-layers.ts";
+
+/**
+ * Lets a disclosure whose content is a list of buttons work as a menu: arrow keys walk through it, Escape leads back to
+ * its summary, and it closes as soon as the user turns to something else.
+ */
+export function turnIntoMenu(details: HTMLDetailsElement): void {
+  let stopWatching = () => {};
+  details.addEventListener("toggle", () => {
+    stopWatching();
+    if (details.open) stopWatching = watchOpenMenu(details);
+  });
+}
+
+function watchOpenMenu(details: HTMLDetailsElement): () => void {
+  const onTurnAway = ({ target }: Event) => {
+    if (!details.isConnected)
+      stop(); // a redraw has taken the open menu away
+    else if (!details.contains(target as Node)) details.open = false;
+  };
+  const closeKeyLayer = openKeyLayer((event) => details.contains(document.activeElement) && handleKey(event, details));
+  document.addEventListener("pointerdown", onTurnAway, { capture: true });
+  document.addEventListener("focusin", onTurnAway);
+
+  function stop(): void {
+    closeKeyLayer();
+    document.removeEventListener("pointerdown", onTurnAway, { capture: true });
+    document.removeEventListener("focusin", onTurnAway);
+  }
+  return stop;
+}
+
+function handleKey(event: KeyboardEvent, details: HTMLDetailsElement): boolean {
+  if (event.key === "Escape") {
+    details.open = false;
+    details.querySelector("summary")?.focus();
+  } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+    const options = [...details.querySelectorAll<HTMLButtonElement>("button:enabled")];
+    const current = options.indexOf(document.activeElement as HTMLButtonElement);
+    const next = event.key === "ArrowDown" ? current + 1 : Math.max(current - 1, 0);
+    options[Math.min(next, options.length - 1)]?.focus();
+  } else {
+    return false;
+  }
+  event.preventDefault();
+  return true;
+}
