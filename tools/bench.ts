@@ -1,0 +1,159 @@
+// `npm run bench` compares what a change costs with the bare flushed writes that its promise needs: at most twice as
+// much at 1,000 tasks. The two take turns, so that a busy disk slows both.
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { createInitialTasksState } from "../model/task-defaults.ts";
+import { TASK_RANK_STEP } from "../model/task-order.ts";
+import type { TaskRecord } from "../model/tasks.ts";
+import { recoveryGate } from "../src/recovery/gate.ts";
+import { serializeJson } from "../src/storage/atomic-json.ts";
+import { createInitialConfig } from "../src/storage/complete-config.ts";
+import { saveConfigQueued } from "../src/storage/config-store.ts";
+import { disk } from "../src/storage/disk.ts";
+import { createUnifiedSnapshot, listUnifiedSnapshots } from "../src/storage/snapshots.ts";
+import { createTaskId, createTasksService } from "../src/tasks/operations.ts";
+import { createTasksStore } from "../src/tasks/store.ts";
+
+const WARM_UP_ROUNDS = 20;
+const MEASURED_ROUNDS = 60;
+
+recoveryGate.beginStartup();
+recoveryGate.enterNormal();
+for (const taskCount of [1_000, 10_000]) {
+  const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-bench-"));
+  try {
+    await measureChanges(taskCount, dataFolder);
+  } finally {
+    fs.rmSync(dataFolder, { recursive: true });
+  }
+}
+
+async function measureChanges(taskCount: number, dataFolder: string): Promise<void> {
+  const configPath = path.join(dataFolder, "config.json");
+  const tasksPath = path.join(dataFolder, "tasks.json");
+  let config = createDashboard();
+  const tasks = Array.from({ length: taskCount }, (_, index) => createTask(index + 1));
+  fs.writeFileSync(configPath, serializeJson(config));
+  fs.writeFileSync(tasksPath, serializeJson({ ...createInitialTasksState(), nextTaskNumber: taskCount + 1, tasks }));
+  for (let index = 0; index < 50; index += 1) createUnifiedSnapshot({ dataFolder });
+  for (let index = 0; index < 10; index += 1) {
+    createUnifiedSnapshot({ dataFolder, reason: "pre_unified_restore", protected: true });
+  }
+
+  const store = createTasksStore({ dataFolder });
+  store.initializeTasksStorage();
+  const service = createTasksService({ store });
+  let { revision } = service.getState();
+  const changeTask = async (round: number) => {
+    const { id } = tasks[round] as TaskRecord;
+    ({ revision } = await service.updateTask(id, { title: `Переименованная задача ${round}` }, revision));
+  };
+  const saveDashboard = async (round: number) => {
+    ({ config } = await saveConfigQueued({ ...config, appTitle: `Рабочий стол ${round}` }, { dataFolder }));
+  };
+
+  const bareFolder = path.join(dataFolder, "bare");
+  const bareBackups = path.join(bareFolder, "backups");
+  const readFiles = () => ({ configText: fs.readFileSync(configPath), tasksText: fs.readFileSync(tasksPath) });
+  const writeDashboard = () => {
+    const { configText } = readFiles();
+    return () => {
+      writeFlushed(bareBackups, { "history.json": configText });
+      writeFlushed(bareFolder, { "config.backup.json": configText, "config.json": configText });
+    };
+  };
+  const writeTasks = (round: number) => {
+    const { configText, tasksText } = readFiles();
+    const manifest = Buffer.alloc(500, " ");
+    const snapshot = path.join(bareBackups, String(round));
+    fs.rmSync(path.join(bareBackups, String(round - 1)), { recursive: true, force: true });
+    return () => {
+      disk.makeFolder(snapshot);
+      disk.flushFolder(bareBackups);
+      writeFlushed(snapshot, { "config.json": configText, "tasks.json": tasksText, "manifest.json": manifest });
+      writeFlushed(bareFolder, { "tasks.json": tasksText });
+    };
+  };
+
+  const megabytes = (fs.statSync(tasksPath).size / 1e6).toFixed(1);
+  const snapshotCount = listUnifiedSnapshots({ dataFolder }).length;
+  console.log(`\n${taskCount.toLocaleString("en")} tasks (${megabytes} MB), ${snapshotCount} snapshots`);
+  fs.mkdirSync(bareBackups, { recursive: true });
+  await compare("dashboard save", saveDashboard, writeDashboard);
+  await compare("task change", changeTask, writeTasks);
+}
+
+async function compare(
+  name: string,
+  change: (round: number) => Promise<void>,
+  prepareBareWrites: (round: number) => () => void,
+): Promise<void> {
+  const changes: number[] = [];
+  const writes: number[] = [];
+  for (let round = 0; round < WARM_UP_ROUNDS + MEASURED_ROUNDS; round += 1) {
+    const writeBare = prepareBareWrites(round);
+    changes.push(await time(() => change(round)));
+    writes.push(await time(writeBare));
+  }
+  const [whole, bare] = [changes, writes].map((times) => summarize(times.slice(WARM_UP_ROUNDS)));
+  const ratio = ((whole?.median ?? 0) / (bare?.median ?? 0)).toFixed(2);
+  console.log(`  ${name.padEnd(15)} ${ratio} × the bare writes: ${whole?.text}, bare ${bare?.text}`);
+}
+
+/** Every file is written whole, flushed and moved into its place; then their names are flushed. */
+function writeFlushed(folder: string, files: Record<string, Buffer>): void {
+  for (const [name, contents] of Object.entries(files)) {
+    const file = path.join(folder, name);
+    disk.writeNew(`${file}.tmp`, contents);
+    disk.rename(`${file}.tmp`, file);
+  }
+  disk.flushFolder(folder);
+}
+
+async function time(action: () => unknown): Promise<number> {
+  const start = performance.now();
+  await action();
+  return performance.now() - start;
+}
+
+/** The median, and in brackets what the middle half of the times lies between. */
+function summarize(times: number[]) {
+  const sorted = times.toSorted((a, b) => a - b);
+  const at = (share: number) => sorted[Math.floor(sorted.length * share)] as number;
+  const [low, median, high] = [at(0.25), at(0.5), at(0.75)];
+  return { median, text: `${median.toFixed(1)} ms (${low.toFixed(1)}–${high.toFixed(1)})` };
+}
+
+function createDashboard() {
+  const links = Array.from({ length: 8 }, (_, index) => {
+    return { label: `Ссылка ${index + 1}`, type: "url", value: `https://example.com/page/${index + 1}` };
+  });
+  const workspaces = Array.from({ length: 10 }, (_, index) => {
+    const blocks = [1, 2, 3].map((card) => ({ title: `Карточка ${card}`, kind: "project", links }));
+    return { id: `workspace-${index + 1}`, title: `Пространство ${index + 1}`, blocks };
+  });
+  return createInitialConfig({ appTitle: "Рабочий стол", workspaces });
+}
+
+function createTask(number: number): TaskRecord {
+  const createdAt = "2025-01-15T09:30:00.000Z";
+  return {
+    id: createTaskId(),
+    number,
+    title: `Подготовить материалы к встрече ${number}`,
+    description: "Собрать вопросы, проверить сроки и договориться о следующем шаге. ".repeat(3).trim(),
+    statusId: "status_backlog",
+    priority: "normal",
+    projectIds: [],
+    dates: { startDate: null, dueDate: "2030-01-15", releaseDate: null },
+    rank: number * TASK_RANK_STEP,
+    attachments: [],
+    previousStatusId: null,
+    createdAt,
+    updatedAt: "2025-02-20T16:45:00.000Z",
+    statusChangedAt: createdAt,
+    completedAt: null,
+    trashedAt: null,
+  };
+}
