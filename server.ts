@@ -1,0 +1,86 @@
+import fs from "node:fs";
+import { createServer, type RequestListener, type Server } from "node:http";
+import { fileURLToPath } from "node:url";
+import { errorCode } from "./model/coded-error.ts";
+import { getApp } from "./src/app.ts";
+import { SERVER_BUILD } from "./src/health.ts";
+import { recoveryGate } from "./src/recovery/gate.ts";
+import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
+
+export { SERVER_BUILD };
+export const HOST = "127.0.0.1";
+export const PORT = 3030;
+
+export interface ServerOptions {
+  startupRunner?: () => StartupResult;
+  app?: RequestListener;
+  /** 0 lets the system choose. */
+  port?: number;
+  host?: string;
+}
+
+/**
+ * Checks the stored data, then listens, whatever the checks found: in recovery mode the page needs the server most.
+ * Returns before the server listens.
+ */
+export function startServer({ startupRunner = runApplicationStartup, app, port = PORT, host }: ServerOptions = {}): {
+  server: Server;
+  startupResult: StartupResult;
+} {
+  const listeningHost = host || HOST;
+  const startupResult = runStartup(startupRunner);
+  const server = createServer(app ?? getApp());
+  logStartup(startupResult);
+  server.once("listening", () => {
+    const address = server.address();
+    const boundPort = typeof address === "object" && address ? address.port : port;
+    console.log(`Server build: ${SERVER_BUILD}`);
+    console.log(`Tamsel Quillet запущен: http://${listeningHost}:${boundPort}`);
+  });
+  server.listen(port, listeningHost);
+  return { server, startupResult };
+}
+
+function runStartup(startupRunner: () => StartupResult): StartupResult {
+  try {
+    return startupRunner();
+  } catch (error) {
+    const gate = recoveryGate.enterRecovery({
+      primaryState: "recovery_only",
+      blockingIssues: [
+        {
+          code: "STARTUP_ORCHESTRATION_FAILED",
+          message: "Startup orchestration завершился непредвиденной ошибкой.",
+          sourceCode: errorCode(error),
+        },
+      ],
+    });
+    return { ok: false, gate, migrationResult: null, storageStatus: null };
+  }
+}
+
+function logStartup({ gate, migrationResult, storageStatus }: StartupResult): void {
+  if (migrationResult) {
+    const { migrated, assignedCardIds, status, recoveryResults } = migrationResult;
+    console.log(`Stable card ID migration: ${migrated ? `назначено ${assignedCardIds} ID` : status}.`);
+    if (recoveryResults.length > 0) console.log(`Transaction recovery: обработано ${recoveryResults.length}.`);
+  }
+  if (storageStatus?.status === "ready") {
+    const { created, revision } = storageStatus;
+    console.log(`Task storage: ${created ? "created" : "validated"}, revision ${revision}.`);
+  }
+  if (gate.mode === "normal") {
+    console.log("Recovery Gate: Normal Mode.");
+    return;
+  }
+  console.error(`Recovery Gate: Recovery Mode (${gate.primaryState}).`);
+  for (const { code, message } of gate.blockingIssues) console.error(`${code}: ${message}`);
+}
+
+/** Whether Node runs this file itself, and not a program that loads it. */
+function isProgram(): boolean {
+  const program = process.argv[1];
+  return program !== undefined && fs.existsSync(program) && fs.realpathSync(program) === fileURLToPath(import.meta.url);
+}
+
+if (isProgram()) startServer();
