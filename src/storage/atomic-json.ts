@@ -179,6 +179,8 @@ function removeIgnoringErrors(file: string): void {
   }
 }
 
+/** Spins: a desktop runtime may forbid its main thread to sleep, and this is short and rare. */
 function sleepSync(milliseconds: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+  const end = performance.now() + milliseconds;
+  while (performance.now() < end);
 }

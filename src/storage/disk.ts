@@ -36,7 +36,7 @@ export interface DiskStat {
   inode: number;
 }
 
-const UNFLUSHABLE_FOLDER_CODES = new Set(["EINVAL", "EBADF", "ENOTSUP", "EISDIR", "EPERM", "EACCES"]);
+const UNFLUSHABLE_FOLDER_CODES = new Set(["EINVAL", "EBADF", "ENOTSUP", "EPERM", "EACCES"]);
 
 const realDisk: Disk = {
   read: (file) => fs.readFileSync(file),
@@ -67,8 +67,8 @@ const realDisk: Disk = {
         fs.closeSync(descriptor);
       }
     } catch (error) {
-      // Not every file system can flush a folder; where it can't, it orders and writes its names by itself.
-      if (!UNFLUSHABLE_FOLDER_CODES.has(errorCode(error) ?? "")) throw error;
+      // Windows may refuse, and some file systems can't: they keep the order of names and soon write them themselves.
+      if (process.platform !== "win32" && !UNFLUSHABLE_FOLDER_CODES.has(errorCode(error) ?? "")) throw error;
     }
   },
   list: (folder) =>
