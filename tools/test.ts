@@ -1,6 +1,8 @@
 // `npm test` checks types, format and lint and runs every test; `npm test -- test/server/some.test.ts` runs that one.
 import { execSync, spawnSync } from "node:child_process";
 import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
 import { findBrowser } from "../desktop/installed-browser.ts";
 
 const chosen = process.argv.slice(2);
@@ -10,14 +12,17 @@ if (chosen.length === 0) {
   run("biome check --error-on-warnings");
 }
 ensureBrowser();
+// Whatever a test forgets to give a folder of its own must not reach the developer's own data.
+const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-tests-"));
 const tests = spawnSync(
   process.execPath,
   [
     ...["--import", "tsx", "--test", "--test-reporter=spec", "--test-timeout=120000"],
     ...(chosen.length > 0 ? chosen : everyTest()),
   ],
-  { stdio: "inherit" },
+  { stdio: "inherit", env: { ...process.env, TAMSEL_QUILLET_DATA_DIR: dataFolder } },
 );
+fs.rmSync(dataFolder, { recursive: true });
 process.exit(tests.status ?? 1);
 
 function run(command: string): void {

@@ -63,6 +63,6 @@ function readAddress(server: ChildProcess): Promise<string> {
     };
     server.stdout?.setEncoding("utf8").on("data", read);
     server.stderr?.setEncoding("utf8").on("data", read);
-    server.once("exit", () => reject(new Error(`The server ended before it listened:\n${output}`)));
+    server.once("close", () => reject(new Error(`The server ended before it listened:\n${output}`)));
   });
 }
