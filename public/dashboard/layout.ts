@@ -2,6 +2,7 @@ import type { CardRecord } from "../../model/dashboard.ts";
 import { getActiveWorkspace, getArchivedWorkspaces } from "./document.ts";
 import { drawSlots, type Slot } from "./slots.ts";
 import { dashboard } from "./state.ts";
+import { around } from "./surroundings.ts";
 
 /** The functions that draw the pieces of the dashboard; each gives a new element. */
 export interface DashboardPieces {
@@ -21,30 +22,26 @@ export interface DashboardPieces {
 export function createLayout(pieces: DashboardPieces) {
   return {
     drawSettings(): void {
-      const { currentConfig, isEditMode, isWorkspaceAddOpen, isChangingWorkspaces } = dashboard;
+      const { currentConfig, isEditMode, isWorkspaceAddOpen, isChangingWorkspaces, activeWorkspaceEditId } = dashboard;
       if (!currentConfig) return;
-      const archived = getArchivedWorkspaces();
-      const workspaces = currentConfig.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
-      const { activeWorkspaceId } = currentConfig;
-      const { activeWorkspaceEditId } = dashboard;
-      const slots: Slot[] = [
-        {
-          key: "switcher",
-          data: [workspaces, activeWorkspaceId, isEditMode, activeWorkspaceEditId, isChangingWorkspaces],
-          draw: pieces.createWorkspaceSwitcher,
-        },
-      ];
-      if (isEditMode && isWorkspaceAddOpen) {
-        slots.push({ key: "add", data: null, draw: pieces.createWorkspaceAddPanel });
-      }
-      if (isEditMode && archived.length > 0) {
-        slots.push({
-          key: "archive",
-          data: [archived, isChangingWorkspaces],
-          draw: pieces.createArchivedWorkspacesPanel,
-        });
-      }
-      drawSlots("appSettings", slots);
+      const names = currentConfig.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
+      const switcher: Slot = {
+        key: "switcher",
+        data: [names, currentConfig.activeWorkspaceId, isEditMode, isChangingWorkspaces, activeWorkspaceEditId],
+        draw: pieces.createWorkspaceSwitcher,
+      };
+      const addPanel: Slot = { key: "add", data: null, draw: pieces.createWorkspaceAddPanel };
+      const archivedWorkspaces = getArchivedWorkspaces();
+      const archivePanel: Slot = {
+        key: "archive",
+        data: [archivedWorkspaces, isChangingWorkspaces],
+        draw: pieces.createArchivedWorkspacesPanel,
+      };
+      drawSlots("appSettings", [
+        switcher,
+        ...(isEditMode && isWorkspaceAddOpen ? [addPanel] : []),
+        ...(isEditMode && archivedWorkspaces.length > 0 ? [archivePanel] : []),
+      ]);
     },
 
     drawGrid(): void {
@@ -58,7 +55,7 @@ export function createLayout(pieces: DashboardPieces) {
         data: [dashboard.currentConfig?.taskTracker, dashboard.runtimeCapabilities.taskWidget],
         draw: pieces.createPlaceholderBlock,
       };
-      drawSlots("grid", first ? [first, widget, ...others] : [widget]);
+      drawSlots("grid", first ? [first, widget, ...others] : [widget], () => around.cancelDrags());
       pieces.applyScrollAfterRender();
     },
   };

@@ -4,7 +4,6 @@ import { around } from "./surroundings.ts";
 /** Brings the screen in line with `dashboard`. Whatever is shown already stays untouched. */
 export function render(): void {
   if (!dashboard.currentConfig) return;
-  around.cancelDrags();
   around.drawHeader();
   around.drawSettings();
   around.drawGrid();

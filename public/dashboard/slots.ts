@@ -16,30 +16,36 @@ interface DrawnSlot {
 
 const drawnSlots = new WeakMap<Element, Map<string, DrawnSlot>>();
 
-/** Makes the slots' elements the content of the page's element with that id, and leaves alone what is there already. */
-export function drawSlots(parentId: string, slots: Slot[]): void {
+/**
+ * Makes the slots' elements the content of the page's element with that id, and leaves alone what is there already.
+ * `beforeChange` is called only when something has to be replaced or moved.
+ */
+export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => void): void {
   const parent = document.getElementById(parentId);
   if (!parent) return;
-  const before = drawnSlots.get(parent) ?? new Map<string, DrawnSlot>();
+  const texts = slots.map((slot) => JSON.stringify(slot.data));
+  const drawn = [...(drawnSlots.get(parent) ?? [])];
+  const isShown = ([key, slot]: [string, DrawnSlot], index: number) =>
+    key === slots[index]?.key && slot.data === texts[index];
+  if (drawn.length === slots.length && drawn.every(isShown)) return;
+
+  beforeChange?.();
+  const before = drawnSlots.get(parent);
   const now = new Map<string, DrawnSlot>();
   const keptPlaces: (() => void)[] = [];
-  for (const { key, data, draw } of slots) {
-    const text = JSON.stringify(data);
-    const drawn = before.get(key);
-    if (drawn?.data === text) {
-      now.set(key, drawn);
-      continue;
-    }
-    const element = draw();
-    now.set(key, { data: text, element });
-    if (drawn) keptPlaces.push(keepPlace(drawn.element, element));
+  for (const [index, { key, draw }] of slots.entries()) {
+    const data = texts[index] ?? "";
+    const previous = before?.get(key);
+    const element = previous?.data === data ? previous.element : draw();
+    if (previous && previous.element !== element) keptPlaces.push(keepPlace(previous.element, element));
+    now.set(key, { data, element });
   }
+  drawnSlots.set(parent, now);
   placeChildren(
     parent,
     [...now.values()].map(({ element }) => element),
   );
   for (const restorePlace of keptPlaces) restorePlace();
-  drawnSlots.set(parent, now);
 }
 
 /** Draws everything in it anew next time, for whoever has rearranged the elements by hand. */

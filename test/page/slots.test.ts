@@ -1,0 +1,57 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { build } from "esbuild";
+import type * as Slots from "../../public/dashboard/slots.ts";
+import { openPage } from "./browser.ts";
+
+declare const slots: typeof Slots;
+
+/** Runs in the page: draws a card for each title, and notes in the window's title what it had to draw. */
+function drawCards(titles: Record<string, string>): void {
+  slots.drawSlots(
+    "grid",
+    Object.entries(titles).map(([key, title]) => ({
+      key,
+      data: title,
+      draw() {
+        document.title += ` ${title}`;
+        const card = document.createElement("article");
+        card.innerHTML = `<h2>${title}</h2><input placeholder="Название" value="old">
+          <div class="links" style="height: 50px; overflow: auto"><div style="height: 500px"></div></div>`;
+        return card;
+      },
+    })),
+    () => {
+      document.title += " change:";
+    },
+  );
+}
+
+test("what is drawn again keeps its place, and what did not change stays untouched", async (context) => {
+  const { outputFiles } = await build({
+    entryPoints: ["public/dashboard/slots.ts"],
+    bundle: true,
+    write: false,
+    format: "iife",
+    globalName: "slots",
+  });
+  const { page } = await openPage(context, "about:blank");
+  await page.setContent('<div id="grid"></div>');
+  await page.addScriptTag({ content: outputFiles[0]?.text ?? "" });
+  await page.evaluate(drawCards, { a: "A", b: "B" });
+  await page.evaluate(drawCards, { a: "A", b: "B" });
+
+  const first = page.locator("article", { hasText: "A" });
+  const secondCard = await page.locator("article", { hasText: "B" }).elementHandle();
+  await first.locator("input").fill("typed");
+  await first.locator("input").press("ArrowLeft");
+  await first.locator(".links").evaluate((list) => list.scrollTo(0, 70));
+  await page.evaluate(drawCards, { b: "B", a: "A2" });
+
+  assert.equal(await page.title(), "change: A B change: A2");
+  assert.deepEqual(await page.locator("h2").allTextContents(), ["B", "A2"]);
+  assert.ok(await secondCard?.evaluate((card) => card === document.querySelector("article")));
+  await page.keyboard.type("_");
+  assert.equal(await first.locator("input").inputValue(), "type_d");
+  assert.equal(await first.locator(".links").evaluate((list) => list.scrollTop), 70);
+});
