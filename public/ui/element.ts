@@ -41,12 +41,16 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
 ): HTMLElementTagNameMap[Tag] {
   const made = document.createElement(tag);
   for (const [name, value] of Object.entries(attributes)) {
-    if (typeof value === "function") {
-      made.addEventListener(name.slice(2), value as EventListener);
-    } else if (/^(aria|data)-/.test(name) ? value != null : value != null && value !== false) {
-      made.setAttribute(name, value === true && !/^(aria|data)-/.test(name) ? "" : String(value));
-    }
+    if (typeof value === "function") made.addEventListener(name.slice(2), value as EventListener);
+    else setAttribute(made, name, value);
   }
   made.append(...children.filter((child) => child != null && child !== false));
   return made;
+}
+
+/** States such as aria-pressed say "false" too; other attributes are there or not. */
+function setAttribute(target: HTMLElement, name: string, value: Text | boolean | null | undefined): void {
+  if (value == null) return;
+  if (/^(aria|data)-/.test(name)) target.setAttribute(name, String(value));
+  else if (value !== false) target.setAttribute(name, value === true ? "" : String(value));
 }
