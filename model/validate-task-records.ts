@@ -2,6 +2,7 @@
 
 import { isValidCardId } from "./card-id.ts";
 import { isPlainObject } from "./json.ts";
+import { findDatesOutOfOrder } from "./task-dates.ts";
 import { ATTACHMENT_ID_PATTERN, isValidDateOnly, isValidIsoTimestamp, TASK_ID_PATTERN } from "./task-forms.ts";
 import { getMaxTaskNumber } from "./task-selectors.ts";
 import { refuse } from "./task-validation-error.ts";
@@ -16,7 +17,12 @@ import {
   type TaskState,
 } from "./tasks.ts";
 
-export function validateTasks(state: TaskState, statuses: Map<string, StatusRecord>): void {
+/** `known` are tasks that have passed the rules for a single task under the same statuses and settings. */
+export function validateTasks(
+  state: TaskState,
+  statuses: Map<string, StatusRecord>,
+  known: ReadonlySet<TaskRecord>,
+): void {
   const ids = new Set<string>();
   const numbers = new Set<number>();
   state.tasks.forEach((task, index) => {
@@ -32,6 +38,7 @@ export function validateTasks(state: TaskState, statuses: Map<string, StatusReco
     }
     if (numbers.has(number)) refuse("TASK_NUMBER_DUPLICATE", `Повторяющийся TASK number: ${number}`, { number });
     numbers.add(number);
+    if (known.has(task)) return;
     validateFields(task, statuses);
     validateTimestamps(task);
     validateTerminalState(task, state.settings);
@@ -94,7 +101,7 @@ function validateDateSequence({ id: taskId, dates }: TaskRecord): void {
       refuse("TASK_DATE_INVALID", `Task ${taskId} содержит некорректную дату.`, { taskId, value });
     }
   }
-  if (values.some((value, index) => index > 0 && value < (values[index - 1] as string))) {
+  if (findDatesOutOfOrder(dates)) {
     refuse("TASK_DATE_ORDER_INVALID", `Task ${taskId} содержит нарушенный порядок дат.`, { taskId, dates });
   }
 }
