@@ -11,25 +11,26 @@ import { around } from "./surroundings.ts";
  */
 export async function catchUp(): Promise<void> {
   const runtime = page.TamselRuntime;
-  const known = runtime?.getState?.().health;
-  if (!known || !dashboard.normalModeActive || !saveQueue.isSettled() || isUnderWay()) return;
+  const { phase, health: known } = runtime?.getState?.() ?? {};
+  if (phase !== "ready" || !known || isUnderWay() || !saveQueue.isSettled()) return;
   try {
     const health = await page.TamselTasks?.api?.getHealth();
     if (!health) return;
     const { mode, startedAt, gateVersion } = health;
     if (mode !== known.mode || startedAt !== known.startedAt || gateVersion !== known.gateVersion) {
       await runtime?.transitionToHealth?.(health, { reason: "page-visible" });
-      return;
+    } else if (dashboard.normalModeActive) {
+      await showNewerConfig();
+      await loadNewerTasks(health.taskStorage?.revision);
     }
-    await showNewerConfig();
-    await loadNewerTasks(health.taskStorage?.revision);
   } catch (error) {
     console.warn(error);
   }
 }
 
+/** What was open when normal mode ended does not count: it is closed before the dashboard is shown again. */
 function isUnderWay(): boolean {
-  return isEditing() || around.hasOpenDialog();
+  return around.hasOpenDialog() || (dashboard.normalModeActive && isEditing());
 }
 
 async function showNewerConfig(): Promise<void> {

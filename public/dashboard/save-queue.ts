@@ -5,6 +5,7 @@
  * version that it was built on, so a document that somebody else has saved meanwhile is never overwritten.
  */
 
+import { errorCode } from "../../model/coded-error.ts";
 import type { CardRecord, DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson } from "../../model/json.ts";
 import { normalizeWorkspacesConfig } from "../../model/normalize-config.ts";
@@ -87,20 +88,21 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
     for (const change of waiting) change.before = withNewCardIds(change.before, sent, answer.body);
   }
 
-  async function settleFailure(changes: Change[], error: unknown): Promise<void> {
-    const code = error instanceof DashboardApiError ? error.code : null;
-    if (code === "RECOVERY_GATE_BLOCKED") {
+  async function settleFailure(changes: Change[], failure: unknown): Promise<void> {
+    let error = failure;
+    if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT") {
+      try {
+        adopt(await requests.loadConfig());
+        rejectAll([...changes, ...takeWaiting()], createConflictError(error));
+        return;
+      } catch (loadFailure) {
+        error = loadFailure;
+      }
+    }
+    if (errorCode(error) === "RECOVERY_GATE_BLOCKED") {
       copies.currentConfig = copies.lastAuthoritativeConfig;
       rejectAll([...changes, ...takeWaiting()], error);
       return;
-    }
-    if (code === "CONFIG_CHECKSUM_CONFLICT") {
-      const newer = await requests.loadConfig().catch(() => null);
-      if (newer) {
-        adopt(newer);
-        rejectAll([...changes, ...takeWaiting()], createConflictError(error));
-        return;
-      }
     }
     if (waiting.length > 0) {
       // What was changed since builds on these changes: the next save, already in line, decides about all of them.
