@@ -43,7 +43,11 @@ function everyTest(): string[] {
 /** The page is tested in a real browser. */
 function ensureBrowser(): void {
   if (findBrowser()) return;
-  if (process.getuid?.() === 0 && /^ID=debian$/m.test(fs.readFileSync("/etc/os-release", "utf8"))) {
+  if (
+    process.platform === "linux" &&
+    process.getuid?.() === 0 &&
+    /^ID=debian$/m.test(fs.readFileSync("/etc/os-release", "utf8"))
+  ) {
     run("apt-get update && DEBIAN_FRONTEND=noninteractive apt-get install --yes --no-install-recommends chromium");
   } else {
     console.error("Install Chromium, Chrome or Edge: the tests open the page in it.");
