@@ -17,7 +17,7 @@ function dependenciesAreCurrent() {
   return Object.entries(wanted).every(([folder, { version, optional }]) => {
     // The first entry is the project itself; optional packages are left out where the system can't use them.
     if (folder === "" || (optional && !installed[folder])) return true;
-    return installed[folder]?.version === version;
+    return installed[folder]?.version === version && fs.existsSync(`${root}/${folder}`);
   });
 }
 
