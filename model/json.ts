@@ -12,12 +12,30 @@ export function cloneJson<Value>(value: Value): Value {
   if (Array.isArray(value)) return value.map((item) => cloneJson(item ?? null)) as Value;
   if (!isPlainObject(value)) return value;
   const copy: JsonObject = { ...value };
-  for (const name of Object.keys(copy)) {
+  for (const name in copy) {
     const member = copy[name];
     if (member === undefined) delete copy[name];
-    else if (typeof member === "object") copy[name] = cloneJson(member);
+    else if (typeof member === "object" && member !== null) copy[name] = cloneJson(member);
   }
   return copy as Value;
+}
+
+/** Whether two JSON values are equal, whatever the order of their members. What isn't JSON is never equal. */
+export function isSameJson(left: unknown, right: unknown): boolean {
+  if (left === right) return true;
+  if (Array.isArray(left)) {
+    if (!Array.isArray(right) || left.length !== right.length) return false;
+    return left.every((item, index) => isSameJson(item, right[index]));
+  }
+  if (!isPlainObject(left) || !isPlainObject(right)) return false;
+  let surplus = 0;
+  for (const name in left) {
+    const member = left[name];
+    if (member === undefined || (member !== right[name] && !isSameJson(member, right[name]))) return false;
+    surplus += 1;
+  }
+  for (const _ in right) surplus -= 1;
+  return surplus === 0;
 }
 
 /** The member of that name if the object itself has it: names from outside never reach the prototype. */

@@ -1,7 +1,7 @@
 /** The one way in which a task document enters the program or is written: normalised, then checked rule by rule. */
 
 import type { DashboardConfig } from "./dashboard.ts";
-import { isPlainObject, type JsonObject } from "./json.ts";
+import { isPlainObject, isSameJson, type JsonObject } from "./json.ts";
 import { normalizeProjectAppearance, normalizeSettings, normalizeStatus, normalizeTask } from "./normalize-task.ts";
 import { getStatusMap } from "./task-selectors.ts";
 import { refuse } from "./task-validation-error.ts";
@@ -22,33 +22,40 @@ export { TaskValidationError } from "./task-validation-error.ts";
 export interface TaskValidationOptions {
   /** The dashboard that the tasks' projects are compared with; without one they aren't. */
   config?: DashboardConfig | null;
+  /** The valid document that this one was made from: tasks that did not change since are taken over as they are. */
+  previous?: TaskState;
 }
 
 /** The first rule that the document breaks raises a `TaskValidationError`. */
 export function normalizeAndValidateTasksState(state: unknown, options: TaskValidationOptions = {}): TaskState {
-  return validateTasksState(normalizeTasksState(state), options);
+  return validateTasksState(normalizeTasksState(state, options), options);
 }
 
-export function normalizeTasksState(state: unknown): TaskState {
+export function normalizeTasksState(state: unknown, { previous }: TaskValidationOptions = {}): TaskState {
   assertRootShape(state);
   assertNestedShapes(state);
+  const known = new Map(previous?.tasks.map((task) => [task.id as unknown, task]));
   return {
     ...state,
     settings: normalizeSettings(state.settings),
     statuses: state.statuses.map(normalizeStatus),
     projectAppearance: normalizeProjectAppearance(state.projectAppearance),
-    tasks: state.tasks.map(normalizeTask),
+    tasks: state.tasks.map((task) => {
+      const same = known.get(task.id);
+      return same && isSameJson(task, same) ? same : normalizeTask(task);
+    }),
   } as TaskState;
 }
 
 /** The rules alone, for a document that is already normalised. */
-export function validateTasksState(state: TaskState, options: TaskValidationOptions = {}): TaskState {
+export function validateTasksState(state: TaskState, { config, previous }: TaskValidationOptions = {}): TaskState {
   assertRootShape(state);
   validateStatuses(state.statuses);
   const statuses = getStatusMap(state);
   validateSettings(state.settings, statuses);
-  validateTasks(state, statuses);
-  validateProjectAppearance(state, options.config ?? null);
+  const sameRules = isSameJson(previous?.statuses, state.statuses) && isSameJson(previous?.settings, state.settings);
+  validateTasks(state, statuses, new Set(sameRules ? previous?.tasks : []));
+  validateProjectAppearance(state, config ?? null);
   return state;
 }
 
@@ -56,7 +63,7 @@ interface RootShape extends JsonObject {
   settings: JsonObject;
   statuses: unknown[];
   projectAppearance: JsonObject;
-  tasks: unknown[];
+  tasks: JsonObject[];
 }
 
 function assertRootShape(state: unknown): asserts state is RootShape {

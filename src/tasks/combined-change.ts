@@ -5,7 +5,6 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson, isPlainObject, type JsonObject, stableStringify } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
 import { StoredText } from "../storage/stored-text.ts";
@@ -19,8 +18,8 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import { type StoredPair, validateConfigTasksPairTexts } from "./stored-pair.ts";
-import { keepUnchangedTasks, serializeTasksState } from "./tasks-text.ts";
+import { createNextState, type StoredPair, validateConfigTasksPairTexts } from "./stored-pair.ts";
+import { serializeTasksState } from "./tasks-text.ts";
 
 export interface CoordinatedMutationOptions {
   /** The task revision that the change was built on. */
@@ -161,10 +160,10 @@ function createNextPair(
   const config = normalizeAndValidateCompleteConfig(nextConfig);
   const configText = new StoredText(serializeJson(config));
   const { revision } = previous.state;
-  const state = normalizeAndValidateTasksState({ ...nextState, revision }, { config });
+  const state = createNextState({ ...nextState, revision }, previous.state, config);
   if (stableStringify(state) === stableStringify(previous.state)) return { ...previous, config, configText };
-  const changed = keepUnchangedTasks({ ...state, revision: revision + 1 }, previous.state);
-  return { config, configText, state: changed, tasksText: serializeTasksState(changed) };
+  state.revision = revision + 1;
+  return { config, configText, state, tasksText: serializeTasksState(state) };
 }
 
 function createContext({ config, configText, state, tasksText }: StoredPair): CoordinatedMutationContext {

@@ -4,7 +4,6 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { writeTextAtomic } from "../storage/atomic-json.ts";
 import { verifyStoredText } from "../storage/stored-text.ts";
 import { settleFailedWrite } from "./failed-write.ts";
@@ -18,8 +17,8 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import type { StoredPair } from "./stored-pair.ts";
-import { keepUnchangedTasks, serializeTasksState } from "./tasks-text.ts";
+import { createNextState, type StoredPair } from "./stored-pair.ts";
+import { serializeTasksState } from "./tasks-text.ts";
 
 export type TaskChangePhase =
   | "queued"
@@ -135,8 +134,7 @@ function createNextPair(previous: StoredPair, candidate: unknown): StoredPair {
     throw new TaskStoreError("TASKS_MUTATION_RESULT_INVALID", message);
   }
   candidate.revision = previous.state.revision + 1;
-  const valid = normalizeAndValidateTasksState(candidate, { config: previous.config });
-  const state = keepUnchangedTasks(valid, previous.state);
+  const state = createNextState(candidate, previous.state, previous.config);
   return { ...previous, state, tasksText: serializeTasksState(state) };
 }
 

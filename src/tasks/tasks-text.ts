@@ -1,4 +1,3 @@
-import { cloneJson, isPlainObject } from "../../model/json.ts";
 import type { TaskRecord, TaskState } from "../../model/tasks.ts";
 import { StoredText } from "../storage/stored-text.ts";
 
@@ -24,20 +23,6 @@ export function serializeTasksState(state: TaskState): StoredText {
   return new StoredText(Buffer.concat(parts));
 }
 
-/** The same state with the stored record in place of every task that did not change, and shared with nobody else. */
-export function keepUnchangedTasks(next: TaskState, stored: TaskState): TaskState {
-  const storedTasks = new Map(stored.tasks.map((task) => [task.id, task]));
-  const { tasks, ...rest } = next;
-  return {
-    ...next,
-    ...cloneJson(rest),
-    tasks: tasks.map((task) => {
-      const known = storedTasks.get(task.id);
-      return known && isSameJson(task, known) ? known : cloneJson(task);
-    }),
-  };
-}
-
 function textOf(task: TaskRecord): Buffer {
   let text = taskTexts.get(task);
   if (!text) {
@@ -45,23 +30,4 @@ function textOf(task: TaskRecord): Buffer {
     taskTexts.set(task, text);
   }
   return text;
-}
-
-/** Whether both give the same text, so the order of members counts. */
-function isSameJson(left: unknown, right: unknown): boolean {
-  if (left === right) return true;
-  if (Array.isArray(left)) {
-    return (
-      Array.isArray(right) &&
-      left.length === right.length &&
-      left.every((item, index) => isSameJson(item, right[index]))
-    );
-  }
-  if (!isPlainObject(left) || !isPlainObject(right)) return false;
-  const names = Object.keys(left);
-  const otherNames = Object.keys(right);
-  return (
-    names.length === otherNames.length &&
-    names.every((name, index) => name === otherNames[index] && isSameJson(left[name], right[name]))
-  );
 }
