@@ -94,14 +94,11 @@ export function readTextIfExists(file: string): string | null {
 export function verifyJsonFile(file: string, expectedChecksum?: string | null): JsonFile & { checksum: string } {
   const { text, value } = readJsonFile(file);
   const checksum = checksumText(text);
-  if (expectedChecksum && checksum !== expectedChecksum) throw writeNotVerified(file);
+  if (expectedChecksum && checksum !== expectedChecksum) {
+    const message = `Контрольная сумма ${path.basename(file)} не совпала после записи.`;
+    throw new CodedError("JSON_WRITE_VERIFICATION_FAILED", message);
+  }
   return { text, value, checksum };
-}
-
-/** Proves that a text arrived that is known to parse: much faster than to decode and parse it once more. */
-export function verifyWrittenText(file: string, checksum: string): void {
-  const contents = runWithFilesystemRetries(() => disk.read(file));
-  if (createHash("sha256").update(contents).digest("hex") !== checksum) throw writeNotVerified(file);
 }
 
 /** Creates the folder with its missing parents; their names survive a power cut once the call returns. */
@@ -154,11 +151,6 @@ export function runWithFilesystemRetries<Result>(
 export function isRetryableFilesystemError(error: unknown): boolean {
   const code = errorCode(error);
   return code !== null && RETRYABLE_FILESYSTEM_CODES.has(code);
-}
-
-function writeNotVerified(file: string): CodedError {
-  const message = `Контрольная сумма ${path.basename(file)} не совпала после записи.`;
-  return new CodedError("JSON_WRITE_VERIFICATION_FAILED", message);
 }
 
 /** Beside the target, so that the rename never crosses file systems. */

@@ -2,15 +2,10 @@
 
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
-import {
-  checksumText,
-  parseJsonText,
-  readTextIfExists,
-  removeFileWithRetries,
-  writeTextAtomic,
-} from "./atomic-json.ts";
+import { parseJsonText, readTextIfExists, removeFileWithRetries, writeTextAtomic } from "./atomic-json.ts";
 import { getDataFolder } from "./data-folder.ts";
 import { type DiskStat, disk } from "./disk.ts";
+import { StoredText } from "./stored-text.ts";
 
 export const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;
 
@@ -50,15 +45,15 @@ export function createTimestamp(date = new Date()): string {
 }
 
 /** Keeps the text that a save is about to replace; returns its history copy. */
-export function backupConfig(text: string, { dataFolder, maxHistoryFiles }: HistoryOptions = {}): string {
+export function backupConfig(stored: StoredText, { dataFolder, maxHistoryFiles }: HistoryOptions = {}): string {
   const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
   // The history copy alone must outlast a power cut before "config.json" changes. The new name of the latest copy
   // lasts with that of "config.json", which its writer flushes.
-  writeTextAtomic(backupPath, text, { transactionId: `backup_${Date.now()}`, lasting: false });
+  writeTextAtomic(backupPath, stored.bytes, { transactionId: `backup_${Date.now()}`, lasting: false });
   const historyPath = freeHistoryPath(backupHistoryFolder);
-  writeTextAtomic(historyPath, text, { transactionId: `history_${Date.now()}` });
+  writeTextAtomic(historyPath, stored.bytes, { transactionId: `history_${Date.now()}` });
   const stat = disk.stat(historyPath);
-  if (stat) rememberedChecksums.set(historyPath, { stamp: stampOf(stat), checksum: checksumText(text) });
+  if (stat) rememberedChecksums.set(historyPath, { stamp: stampOf(stat), checksum: stored.checksum });
   try {
     rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles });
   } catch {
@@ -130,13 +125,13 @@ function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
   const remembered = rememberedChecksums.get(filePath);
   if (remembered?.stamp === stamp) return remembered.checksum;
 
-  let text: string;
+  let stored: StoredText;
   try {
-    text = disk.read(filePath).toString("utf8");
+    stored = new StoredText(disk.read(filePath));
   } catch {
     return null;
   }
-  const checksum = isJson(text) ? checksumText(text) : null;
+  const checksum = isJson(stored.text) ? stored.checksum : null;
   rememberedChecksums.set(filePath, { stamp, checksum });
   return checksum;
 }

@@ -3,19 +3,12 @@
 import path from "node:path";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
 import { recoveryGate } from "../recovery/gate.ts";
-import {
-  checksumText,
-  ensureFolder,
-  parseJsonText,
-  readTextIfExists,
-  serializeJson,
-  verifyWrittenText,
-  writeTextAtomic,
-} from "./atomic-json.ts";
+import { ensureFolder, parseJsonText, serializeJson, writeTextAtomic } from "./atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import { backupConfig } from "./config-history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./config-save-rules.ts";
 import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
+import { readStoredText, StoredText, verifyStoredText } from "./stored-text.ts";
 import { getDataWriteQueue } from "./write-queue.ts";
 
 export const DATA_FOLDER = getDataFolder();
@@ -39,17 +32,17 @@ export function readConfig(): DashboardConfig {
 }
 
 export function readStoredConfig(): StoredConfig {
-  const text = readTextIfExists(CONFIG_PATH);
-  if (text === null) {
+  const stored = readStoredText(CONFIG_PATH);
+  if (stored === null) {
     const message = "config.json отсутствует. Запустите Recovery Center или startup orchestration.";
     throw createConfigError(message, "CONFIG_MISSING", null, 503);
   }
-  if (text.trim() === "") {
+  if (stored.text.trim() === "") {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw createConfigError(message, "CONFIG_EMPTY", null, 503);
   }
-  const config = normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json"));
-  return { config, checksum: checksumText(text) };
+  const config = normalizeAndValidateCompleteConfig(parseJsonText(stored.text, "config.json"));
+  return { config, checksum: stored.checksum };
 }
 
 /** Raises at once what the gate or the queue refuses; the rest comes with the result. */
@@ -63,30 +56,29 @@ export function saveConfigQueued(incoming: unknown, options: SaveOptions = {}): 
 export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}): StoredConfig {
   const { expectedChecksum, dataFolder = DATA_FOLDER } = options;
   ensureFolder(dataFolder);
-  const text = readTextIfExists(path.join(dataFolder, "config.json")) ?? "";
-  const exists = text.trim() !== "";
-  if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, exists ? checksumText(text) : null);
+  const file = readStoredText(path.join(dataFolder, "config.json"));
+  const stored = file && file.text.trim() !== "" ? file : null;
+  if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, stored?.checksum ?? null);
 
-  const current = exists ? normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json")) : null;
+  const current = stored && normalizeAndValidateCompleteConfig(parseJsonText(stored.text, "config.json"));
   const next = prepareConfigForSave(incoming, current);
   if (current) {
     assertProjectCatalogUnchanged(current, next);
-    backupConfig(text, { dataFolder });
+    backupConfig(stored, { dataFolder });
   }
-  return { config: next, checksum: writeConfigAtomic(next, { dataFolder }) };
+  return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
 }
 
-/** Writes the document, proves that it arrived and returns the text's checksum. */
+/** Writes the document and proves that it arrived. */
 export function writeConfigAtomic(
   config: DashboardConfig,
   { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
-): string {
+): StoredText {
   const configPath = path.join(dataFolder, "config.json");
-  const text = serializeJson(config);
-  const checksum = checksumText(text);
-  writeTextAtomic(configPath, text, { transactionId });
-  verifyWrittenText(configPath, checksum);
-  return checksum;
+  const written = new StoredText(serializeJson(config));
+  writeTextAtomic(configPath, written.bytes, { transactionId });
+  verifyStoredText(configPath, written);
+  return written;
 }
 
 /** Only what the dashboard holds may be opened or read, so the value must be exactly the stored one. */

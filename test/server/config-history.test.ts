@@ -5,6 +5,7 @@ import path from "node:path";
 import { test } from "node:test";
 import { backupConfig, listLegacyConfigHistory, rotateLegacyConfigHistory } from "../../src/storage/config-history.ts";
 import { replaceDisk } from "../../src/storage/disk.ts";
+import { StoredText } from "../../src/storage/stored-text.ts";
 
 test("history keeps the newest copy of each content up to the limit, and reads each copy once", (context) => {
   const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-history-"));
@@ -23,7 +24,7 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   fs.writeFileSync(path.join(backups, "other.json"), "{}");
 
   const text = '{ "n" : "new" }';
-  const copy = backupConfig(text, { dataFolder });
+  const copy = backupConfig(new StoredText(text), { dataFolder });
   assert.equal(fs.readFileSync(copy, "utf8"), text);
   assert.equal(fs.readFileSync(path.join(dataFolder, "config.backup.json"), "utf8"), text);
   const names = listLegacyConfigHistory({ dataFolder }).map((entry) => entry.fileName.split(".")[1]);
