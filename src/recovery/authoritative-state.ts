@@ -1,0 +1,222 @@
+/** Whether the stored data may be trusted for normal work. It only judges: the start and the restore tell the gate. */
+
+import { errorCode } from "../../model/coded-error.ts";
+import type { AuthoritativeArea, AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
+import { getDataFolder } from "../storage/data-folder.ts";
+import {
+  cleanupStaleTransactionTempFiles,
+  recoverIncompleteTransactions,
+  type TransactionRecoveryResult,
+} from "../storage/transaction-recovery.ts";
+import type { DataWriteQueue } from "../storage/write-queue.ts";
+import { validateConfigTasksPairTexts } from "../tasks/stored-pair.ts";
+import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
+import { createBaseAuthoritativeState } from "./gate-states.ts";
+import { type QueueExpectation, type QueueVerdict, verifyQueueStatus } from "./queue-check.ts";
+import {
+  type AuthoritativePair,
+  joinPair,
+  readStructurallyValidatedTasks,
+  readValidatedConfig,
+  verifyFilesystemAccess,
+} from "./stored-data.ts";
+
+export { classifyFailure } from "./failed-check.ts";
+export type { AuthoritativePair } from "./stored-data.ts";
+
+/** What is known of the task store: little when not even its start could run. */
+export type TaskStorageFacts = Partial<TaskStorageStatus>;
+
+export interface AuthoritativeStateServiceOptions {
+  dataFolder?: string;
+  dataWriteQueue?: Pick<DataWriteQueue, "getStatus">;
+  taskStorageStatusProvider?: () => TaskStorageFacts;
+  reloadTaskStorage?: () => TaskStorageFacts;
+}
+
+export interface RecoveredTransactions {
+  status: "clear";
+  recovered: number;
+  removedTempFiles: number;
+  recoveryResults: TransactionRecoveryResult[];
+}
+
+export interface ValidationOptions {
+  /** The verdicts that the caller has already. */
+  authoritativeState?: AuthoritativeState;
+  /** False when the caller has just done it. */
+  verifyFilesystem?: boolean;
+  recoverTransactions?: boolean;
+  /** Whether this start has made the file. */
+  configBootstrapCreated?: boolean;
+  tasksBootstrapCreated?: boolean;
+  expectedConfigChecksum?: string;
+  expectedTasksChecksum?: string;
+  expectedRevision?: number;
+  /** Without it the store is asked or, with `reloadTaskStorage`, reads its files anew. */
+  taskStorage?: TaskStorageFacts;
+  reloadTaskStorage?: boolean;
+  queueProfile?: QueueExpectation["profile"];
+  operationId?: string;
+}
+
+interface Verdict {
+  blockingIssues: BlockingIssue[];
+  authoritativeState: AuthoritativeState;
+}
+
+export interface ValidationSuccess extends Verdict {
+  ok: true;
+  primaryState: "healthy";
+  pair: AuthoritativePair;
+  taskStorage: TaskStorageFacts;
+}
+
+export interface ValidationFailure extends Verdict {
+  ok: false;
+  primaryState: string;
+  /** Unless the files themselves were at fault. */
+  pair?: AuthoritativePair;
+}
+
+export type AuthoritativeValidationResult = ValidationSuccess | ValidationFailure;
+export type AuthoritativeStateService = ReturnType<typeof createAuthoritativeStateService>;
+
+const DATA_FOLDER = getDataFolder();
+
+/** What a failed check leaves of its area, and what the failure counts as unless the error names it. */
+const FAILED_CHECKS: Record<AuthoritativeArea, { stage: CheckStage; status: string; code?: string }> = {
+  filesystem: { stage: "filesystem", status: "unavailable" },
+  transactions: { stage: "transactions", status: "blocked" },
+  config: { stage: "config", status: "invalid" },
+  tasks: { stage: "tasks", status: "invalid" },
+  semanticPair: { stage: "semantic", status: "invalid" },
+  taskStore: { stage: "task_store", status: "blocked", code: "TASK_STORE_BLOCKED" },
+  dataWriteQueue: { stage: "queue", status: "unavailable", code: "WRITE_QUEUE_UNAVAILABLE" },
+};
+
+export function createAuthoritativeStateService({
+  dataFolder = DATA_FOLDER,
+  dataWriteQueue,
+  taskStorageStatusProvider,
+  reloadTaskStorage,
+}: AuthoritativeStateServiceOptions = {}) {
+  const verifyFilesystem = () => verifyFilesystemAccess(dataFolder);
+
+  /** Finishes or undoes what a stopped program left half done, and clears its temporary files away. */
+  function recoverTransactions(): RecoveredTransactions {
+    const recoveryResults = recoverIncompleteTransactions({ dataFolder, validatePair: validateConfigTasksPairTexts });
+    const removedTempFiles = cleanupStaleTransactionTempFiles({ dataFolder });
+    return { status: "clear", recovered: recoveryResults.length, removedTempFiles, recoveryResults };
+  }
+
+  function verifyQueue(expectation?: QueueExpectation): QueueVerdict {
+    if (dataWriteQueue) return verifyQueueStatus(dataWriteQueue, expectation);
+    const message = "Shared data-write queue provider недоступен.";
+    throw new AuthoritativeStateError(message, "WRITE_QUEUE_UNAVAILABLE", null, "queue");
+  }
+
+  function readTaskStorage({ taskStorage, reloadTaskStorage: isReload }: ValidationOptions): TaskStorageFacts {
+    const facts = taskStorage ?? (isReload ? reloadTaskStorage : taskStorageStatusProvider)?.();
+    if (facts) return facts;
+    if (isReload) {
+      const message = "Task Store reload provider недоступен.";
+      throw new AuthoritativeStateError(message, "RECOVERY_RELOAD_UNAVAILABLE", null, "reload");
+    }
+    const message = "Task Store status provider недоступен.";
+    throw new AuthoritativeStateError(message, "TASK_STORE_STATUS_UNAVAILABLE", null, "task_store");
+  }
+
+  /** Takes one area after the other and stops at the first failure. */
+  function validate(options: ValidationOptions = {}): AuthoritativeValidationResult {
+    const areas = createBaseAuthoritativeState(options.authoritativeState);
+    let stage: CheckStage = "authoritative";
+    let pair: AuthoritativePair | undefined;
+
+    function check<Result>(area: AuthoritativeArea, run: () => Result): Result {
+      try {
+        return run();
+      } catch (error) {
+        const { stage: usualStage, status, code } = FAILED_CHECKS[area];
+        areas[area] = code ? { status, code: errorCode(error) ?? code } : { status };
+        stage = stageOf(error, usualStage);
+        throw error;
+      }
+    }
+
+    try {
+      if (options.verifyFilesystem !== false) areas.filesystem = check("filesystem", verifyFilesystem);
+      if (options.recoverTransactions) areas.transactions = { ...check("transactions", recoverTransactions) };
+
+      const config = check("config", () => readValidatedConfig(dataFolder));
+      const configCreated = options.configBootstrapCreated === true;
+      areas.config = { status: "ready", checksum: config.checksum, bootstrapCreated: configCreated };
+
+      const tasks = check("tasks", () => readStructurallyValidatedTasks(dataFolder));
+      const { checksum, state } = tasks;
+      const { revision, nextTaskNumber } = state;
+      const tasksCreated = options.tasksBootstrapCreated === true;
+      areas.tasks = { status: "ready", checksum, revision, nextTaskNumber, bootstrapCreated: tasksCreated };
+
+      pair = check("semanticPair", () => joinPair(config, tasks));
+      areas.semanticPair = { status: "ready" };
+      assertExpected(pair, options);
+
+      const taskStorage = check("taskStore", () => {
+        const facts = readTaskStorage(options);
+        assertTaskStoreReady(facts, revision, options.reloadTaskStorage ? "reload" : "task_store");
+        return facts;
+      });
+      areas.taskStore = { status: "ready", revision };
+
+      const { queueProfile: profile, operationId } = options;
+      areas.dataWriteQueue = { ...check("dataWriteQueue", () => verifyQueue({ profile, operationId })) };
+      return { ok: true, primaryState: "healthy", blockingIssues: [], authoritativeState: areas, pair, taskStorage };
+    } catch (error) {
+      return { ok: false, ...classifyFailure(error, stage), authoritativeState: areas, pair };
+    }
+  }
+
+  return { recoverTransactions, validate, verifyFilesystem, verifyQueue };
+}
+
+/** The task store must have taken over exactly the tasks that lie on the disk. */
+function assertTaskStoreReady(taskStorage: TaskStorageFacts, expectedRevision: number, stage: CheckStage): void {
+  const { status, code = null, revision = null } = taskStorage;
+  if (status !== "ready") {
+    const message = "Task Store не перешёл в ready state.";
+    const details = { taskStorage: { status, code, revision } };
+    throw new AuthoritativeStateError(message, code ?? "TASK_STORE_BLOCKED", details, stage);
+  }
+  if (revision !== expectedRevision) {
+    const message = "Task Store revision не совпадает с authoritative Tasks revision.";
+    const details = { expectedRevision, actualRevision: revision };
+    throw new AuthoritativeStateError(message, "AUTHORITATIVE_TASK_STORE_REVISION_MISMATCH", details, "reload");
+  }
+}
+
+/** After a restore the disk must hold just what was written. */
+function assertExpected(pair: AuthoritativePair, options: ValidationOptions): void {
+  const { expectedConfigChecksum, expectedTasksChecksum, expectedRevision } = options;
+  if (expectedConfigChecksum && expectedConfigChecksum !== pair.configChecksum) {
+    throw new AuthoritativeStateError(
+      "Authoritative Config checksum не совпадает с ожидаемым target.",
+      "AUTHORITATIVE_CONFIG_CHECKSUM_MISMATCH",
+      { expectedChecksum: expectedConfigChecksum, actualChecksum: pair.configChecksum },
+    );
+  }
+  if (expectedTasksChecksum && expectedTasksChecksum !== pair.tasksChecksum) {
+    throw new AuthoritativeStateError(
+      "Authoritative Tasks checksum не совпадает с ожидаемым target.",
+      "AUTHORITATIVE_TASKS_CHECKSUM_MISMATCH",
+      { expectedChecksum: expectedTasksChecksum, actualChecksum: pair.tasksChecksum },
+    );
+  }
+  if (expectedRevision !== undefined && expectedRevision !== pair.state.revision) {
+    throw new AuthoritativeStateError(
+      "Authoritative Tasks revision не совпадает с ожидаемой.",
+      "AUTHORITATIVE_REVISION_MISMATCH",
+      { expectedRevision, actualRevision: pair.state.revision },
+    );
+  }
+}

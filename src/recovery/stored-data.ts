@@ -1,0 +1,94 @@
+/** The data folder and its two documents, read fresh and checked in full. */
+
+import { randomUUID } from "node:crypto";
+import path from "node:path";
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import type { TaskState } from "../../model/tasks.ts";
+import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
+import { ensureFolder, parseJsonText, removeFileWithRetries } from "../storage/atomic-json.ts";
+import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
+import { getDataFolder } from "../storage/data-folder.ts";
+import { disk } from "../storage/disk.ts";
+import { readStoredText } from "../storage/stored-text.ts";
+import { AuthoritativeStateError } from "./failed-check.ts";
+
+export interface CheckedConfig {
+  config: DashboardConfig;
+  text: string;
+  checksum: string;
+}
+
+export interface CheckedTasks {
+  state: TaskState;
+  text: string;
+  checksum: string;
+}
+
+/** Both documents as they belong together, with the exact texts of their files. */
+export interface AuthoritativePair {
+  config: DashboardConfig;
+  configText: string;
+  configChecksum: string;
+  state: TaskState;
+  tasksText: string;
+  tasksChecksum: string;
+}
+
+const DATA_FOLDER = getDataFolder();
+const PROBE_PREFIX = ".authoritative-probe-";
+
+/** Proves that the folder can be listed and written; creates it when it is missing. */
+export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "ready" } {
+  const stat = disk.stat(dataFolder);
+  if (stat && !stat.isFolder) {
+    const message = "Data path не является директорией.";
+    throw new AuthoritativeStateError(message, "STARTUP_DATA_FOLDER_INVALID", null, "filesystem");
+  }
+  ensureFolder(dataFolder);
+  const probe = PROBE_PREFIX + randomUUID().replaceAll("-", "");
+  try {
+    disk.writeNew(path.join(dataFolder, probe), "authoritative-probe");
+  } finally {
+    // With this probe go those that killed starts have left.
+    const probes = disk.list(dataFolder).filter(({ name }) => name.startsWith(PROBE_PREFIX));
+    for (const { name } of probes) removeFileWithRetries(path.join(dataFolder, name));
+  }
+  // A killed program can leave names that are not on the disk yet. What this start shows must last.
+  disk.flushFolder(dataFolder);
+  return { status: "ready" };
+}
+
+export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
+  const stored = readStoredText(path.join(dataFolder, "config.json"));
+  if (!stored) throw new AuthoritativeStateError("config.json отсутствует.", "CONFIG_MISSING", null, "config");
+  const { text, checksum } = stored;
+  if (text.trim() === "") {
+    const message = "config.json пуст и не может быть автоматически заменён.";
+    throw new AuthoritativeStateError(message, "CONFIG_EMPTY", null, "config");
+  }
+  return { config: normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json")), text, checksum };
+}
+
+/** By its own rules alone, not yet against the configuration. */
+export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): CheckedTasks {
+  const stored = readStoredText(path.join(dataFolder, "tasks.json"));
+  if (!stored) throw new AuthoritativeStateError("tasks.json отсутствует.", "TASKS_FILE_MISSING", null, "tasks");
+  const { text, checksum } = stored;
+  return { state: normalizeAndValidateTasksState(parseJsonText(text, "tasks.json")), text, checksum };
+}
+
+/** Raises the first reason why the two don't belong together. */
+export function joinPair(config: CheckedConfig, tasks: CheckedTasks): AuthoritativePair {
+  return {
+    config: config.config,
+    configText: config.text,
+    configChecksum: config.checksum,
+    state: validateTasksState(tasks.state, { config: config.config }),
+    tasksText: tasks.text,
+    tasksChecksum: tasks.checksum,
+  };
+}
+
+export function readAndValidateAuthoritativePair(dataFolder = DATA_FOLDER): AuthoritativePair {
+  return joinPair(readValidatedConfig(dataFolder), readStructurallyValidatedTasks(dataFolder));
+}
