@@ -92,5 +92,5 @@ function filesIn(folder) {
   return fs
     .readdirSync(folder, { recursive: true, encoding: "utf8" })
     .map((name) => path.join(folder, name))
-    .filter((file) => fs.statSync(file).isFile());
+    .filter((file) => fs.statSync(file, { throwIfNoEntry: false })?.isFile());
 }
