@@ -9,7 +9,6 @@ import { assignMissingCardIds, inspectCardIds, validateWorkspaceIds } from "./ca
 import { createInitialConfig, normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import { createConfigError } from "./config-save-rules.ts";
 import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "./config-store.ts";
-import { disk } from "./disk.ts";
 import { createProtectedMigrationSnapshot } from "./snapshots.ts";
 import { type ConfigTransactionOptions, runConfigTransaction } from "./transaction.ts";
 import {
@@ -84,8 +83,6 @@ export function initializeStableCardIds(options: CardIdStartupOptions = {}): Car
     return result("already_migrated");
   }
   const snapshot = createProtectedMigrationSnapshot(text, { dataFolder });
-  // One found here may be from a start that was killed before its files had lasting names.
-  if (!snapshot.created) disk.flushFolder(snapshot.directoryPath);
   const assignedCardIds = assignMissingCardIds(config);
   runConfigTransaction({
     type: "card_id_migration",

@@ -7,6 +7,7 @@ import {
   parseJsonText,
   readJsonFile,
   removeFolderWithRetries,
+  runWithFilesystemRetries,
   verifyJsonFile,
   writeJsonAtomic,
   writeTextAtomic,
@@ -73,7 +74,8 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
     "tasks.json": takeText(options.tasksText, tasksPath),
   };
 
-  const { id, directoryPath } = createSnapshotFolder(backupHistoryFolder);
+  const { id, directoryPath } = nameSnapshot(backupHistoryFolder);
+  ensureFolder(directoryPath);
   let manifest: SnapshotManifest;
   try {
     const reason = String(options.reason || "automatic_snapshot").trim();
@@ -118,20 +120,29 @@ export function findProtectedMigrationSnapshot({ dataFolder }: { dataFolder?: st
 /** Made at most once for a data folder. */
 export function createProtectedMigrationSnapshot(configText: string, { dataFolder }: { dataFolder?: string } = {}) {
   parseJsonText(configText, "config.json");
+  const { backupHistoryFolder } = getPaths(dataFolder);
   const existing = findProtectedMigrationSnapshot({ dataFolder });
-  if (existing) return { created: false, ...existing };
-  const { id, directoryPath } = createSnapshotFolder(getPaths(dataFolder).backupHistoryFolder);
+  if (existing) {
+    // It may be from a start that was killed before the name was on the disk.
+    disk.flushFolder(backupHistoryFolder);
+    return { created: false, ...existing };
+  }
+  // A start that finds half a snapshot in "backups" can't tell whether there were tasks, and would stay closed for ever.
+  const unfinished = `${backupHistoryFolder}.tmp-migration`;
+  if (disk.stat(unfinished)) removeFolderWithRetries(unfinished);
+  ensureFolder(unfinished);
+  ensureFolder(backupHistoryFolder);
+  const { id, directoryPath } = nameSnapshot(backupHistoryFolder);
   const texts = { "config.json": new StoredText(configText) };
-  const manifest = writeSnapshot(directoryPath, { id, reason: PROTECTED_MIGRATION_REASON, protected: true, texts });
+  const manifest = writeSnapshot(unfinished, { id, reason: PROTECTED_MIGRATION_REASON, protected: true, texts });
+  runWithFilesystemRetries(() => disk.rename(unfinished, directoryPath));
+  disk.flushFolder(backupHistoryFolder);
   return { created: true, directoryPath, manifest };
 }
 
-function createSnapshotFolder(backupHistoryFolder: string): { id: string; directoryPath: string } {
+function nameSnapshot(backupHistoryFolder: string): { id: string; directoryPath: string } {
   const id = `backup_${randomUUID().replaceAll("-", "")}`;
-  const directoryPath = path.join(backupHistoryFolder, `${createTimestamp()}_${id}`);
-  if (disk.stat(directoryPath)) throw new Error(`Snapshot уже существует: ${id}`);
-  ensureFolder(directoryPath);
-  return { id, directoryPath };
+  return { id, directoryPath: path.join(backupHistoryFolder, `${createTimestamp()}_${id}`) };
 }
 
 function takeText(text: string | StoredText | undefined, file: string): StoredText {
