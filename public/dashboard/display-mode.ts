@@ -1,3 +1,5 @@
+import { readStoredChoice, storeChoice } from "../ui/stored-choice.ts";
+
 /** How the links of a card are laid out outside edit mode: big buttons, or a list. */
 export type DisplayMode = "large" | "compact";
 
@@ -8,18 +10,10 @@ export function isDisplayMode(value: unknown): value is DisplayMode {
 }
 
 export function loadDisplayMode(): DisplayMode {
-  try {
-    const stored = localStorage.getItem(DISPLAY_MODE_STORAGE_KEY);
-    return isDisplayMode(stored) ? stored : "compact";
-  } catch {
-    return "compact"; // the browser keeps no storage for this page
-  }
+  const stored = readStoredChoice(DISPLAY_MODE_STORAGE_KEY);
+  return isDisplayMode(stored) ? stored : "compact";
 }
 
 export function saveDisplayMode(mode: DisplayMode): void {
-  try {
-    localStorage.setItem(DISPLAY_MODE_STORAGE_KEY, mode);
-  } catch {
-    // Then the choice lasts until the page closes.
-  }
+  storeChoice(DISPLAY_MODE_STORAGE_KEY, mode);
 }

@@ -4,7 +4,7 @@ import { showIcon } from "../ui/icons.ts";
 import { showErrorNotification, showNotification } from "../ui/notifications.ts";
 import { setupThemeToggle } from "../ui/theme.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
-import { isDisplayMode, saveDisplayMode } from "./display-mode.ts";
+import { isDisplayMode, loadDisplayMode, saveDisplayMode } from "./display-mode.ts";
 import { cancelEditMode, markCancelling, toggleEditMode } from "./edit-mode.ts";
 import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
 import { render } from "./render.ts";
@@ -22,6 +22,7 @@ export function setUpHeader(): void {
   control("aiBridgeLauncher")?.addEventListener("click", () => void openAiBridge());
   control("refreshFaviconsButton")?.addEventListener("click", () => void refreshAll());
   control("onboardingReplayButton")?.addEventListener("click", replayTour);
+  dashboard.displayMode = loadDisplayMode();
   drawDisplayMode();
 }
 

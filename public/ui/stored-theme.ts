@@ -1,20 +1,22 @@
+import { readStoredChoice, storeChoice } from "./stored-choice.ts";
+
 export const THEMES = ["dark", "light"] as const;
 export type Theme = (typeof THEMES)[number];
 
-export const THEME_STORAGE_KEY = "tamselQuillet.theme";
+const THEME_STORAGE_KEY = "tamselQuillet.theme";
 
 export function isTheme(value: unknown): value is Theme {
   return THEMES.includes(value as Theme);
 }
 
-/** Dark unless the user chose otherwise in this browser. */
+/** Dark unless the user chose otherwise. */
 export function readStoredTheme(): Theme {
-  try {
-    const stored = localStorage.getItem(THEME_STORAGE_KEY);
-    return isTheme(stored) ? stored : "dark";
-  } catch {
-    return "dark"; // the browser keeps no storage for this page
-  }
+  const stored = readStoredChoice(THEME_STORAGE_KEY);
+  return isTheme(stored) ? stored : "dark";
+}
+
+export function storeTheme(theme: Theme): void {
+  storeChoice(THEME_STORAGE_KEY, theme);
 }
 
 /** Colours follow the root element, and so do the browser's own scroll bars and fields. */

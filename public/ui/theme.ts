@@ -1,6 +1,6 @@
 import { setPressed } from "./buttons.ts";
 import { showStatus } from "./status-line.ts";
-import { isTheme, readStoredTheme, showTheme, THEME_STORAGE_KEY, type Theme } from "./stored-theme.ts";
+import { isTheme, readStoredTheme, showTheme, storeTheme, type Theme } from "./stored-theme.ts";
 
 const TRANSITION_MS = 920;
 const TRANSITION_CLASSES = ["theme-is-transitioning", "theme-to-light", "theme-to-dark"];
@@ -56,12 +56,4 @@ function startThemeTransition(previous: Theme, next: Theme): void {
   void root.offsetWidth; // lets an animation that still runs start over
   root.classList.add("theme-is-transitioning", `theme-to-${next}`);
   transitionTimer = window.setTimeout(() => root.classList.remove(...TRANSITION_CLASSES), TRANSITION_MS);
-}
-
-function storeTheme(theme: Theme): void {
-  try {
-    localStorage.setItem(THEME_STORAGE_KEY, theme);
-  } catch {
-    // Then the choice lasts until the page closes.
-  }
 }
