@@ -1,4 +1,5 @@
 import { element } from "../ui/element.ts";
+import { focusField } from "./focus-field.ts";
 import { dashboard } from "./state.ts";
 
 export interface InlineInputOptions {
@@ -25,9 +26,6 @@ export function createInlineInput({ value, placeholder, save, discard }: InlineI
   input.addEventListener("blur", () => {
     if (!dashboard.isDrawing && !dashboard.isCancellingEditMode) close(() => save(input.value));
   });
-  setTimeout(() => {
-    input.focus();
-    input.select();
-  });
+  focusField(input);
   return input;
 }

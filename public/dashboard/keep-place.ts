@@ -21,7 +21,7 @@ export function keepPlace(previous: HTMLElement, next: HTMLElement): () => void 
 
     const isFocusTaken = document.activeElement !== null && document.activeElement !== document.body;
     if (!focused || isFocusTaken) return;
-    const counterpart = findCounterpart(focused, next);
+    const counterpart = findCounterpart(focused, next) ?? findSuccessor(focused, next);
     counterpart?.focus({ preventScroll: true });
     if (caret !== null && isField(counterpart)) counterpart.setSelectionRange(caret, caret);
   };
@@ -43,8 +43,19 @@ function findCounterpart(control: Element, next: HTMLElement): HTMLElement | und
   return [...next.querySelectorAll<HTMLElement>(control.tagName)].find((candidate) => describe(candidate) === wanted);
 }
 
-function describe(control: Element): string {
+/** What goes when it has done its work names in `data-successor` the button that it leaves the focus to. */
+function findSuccessor(control: Element, next: HTMLElement): HTMLElement | undefined {
+  const words = control.closest<HTMLElement>("[data-successor]")?.dataset.successor;
+  if (words === undefined) return undefined;
+  const wanted = describe(control, words);
+  return [...next.querySelectorAll("button")].find((candidate) => describe(candidate) === wanted);
+}
+
+function describe(control: Element, words = wordsOf(control)): string {
   const row = control.closest<HTMLElement>("[data-link-index]")?.dataset.linkIndex;
-  const words = control.getAttribute("aria-label") ?? control.getAttribute("placeholder") ?? control.textContent;
   return `${row ?? ""} ${words}`;
+}
+
+function wordsOf(control: Element): string {
+  return control.getAttribute("aria-label") ?? control.getAttribute("placeholder") ?? control.textContent;
 }

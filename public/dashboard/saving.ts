@@ -36,6 +36,7 @@ export async function saveAndRender(
     showSaveFailure(error, drawFirst);
     throw error;
   }
+  await around.whenReleased();
   render();
   around.showStatus(message, "success");
 }

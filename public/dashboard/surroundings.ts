@@ -24,6 +24,8 @@ export interface Surroundings extends ConfigRequests {
   /** Calls the listener whenever the user comes back to this tab. */
   onVisibleAgain(listener: () => void): void;
   hasOpenDialog(): boolean;
+  /** Settles when no button is being pressed: one that is replaced meanwhile would never get its click. */
+  whenReleased(): Promise<void>;
 
   /** A duration of 0 keeps the text until the next one; the default is 2200 ms. */
   showStatus(text: string, type?: StatusType, duration?: number): void;

@@ -67,6 +67,7 @@ test.before(() =>
     announceDashboard: nothing,
     onVisibleAgain: nothing,
     hasOpenDialog: () => false,
+    whenReleased: async () => {},
     showStatus: nothing,
     showNotification: ({ title }) => seen.push(title ?? ""),
     showConfirmDialog: async () => answersToQuestions,

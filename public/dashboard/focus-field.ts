@@ -1,0 +1,9 @@
+/** Lets a field take the focus, all its text selected, once it is on the page. */
+export function focusField(field: HTMLInputElement | HTMLTextAreaElement | null): void {
+  setTimeout(() => {
+    // After a redraw the caret is back already, in the middle of what is being typed.
+    if (!field || document.activeElement === field) return;
+    field.focus();
+    field.select();
+  });
+}
