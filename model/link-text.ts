@@ -22,6 +22,12 @@ export function getUrlObject(value: unknown): URL | null {
   return URL.canParse(address) ? new URL(address) : null;
 }
 
+/** The same, if it can be opened as a web page: a stored value may be anything. */
+export function getWebAddress(value: unknown): URL | null {
+  const url = getUrlObject(value);
+  return url?.protocol === "http:" || url?.protocol === "https:" ? url : null;
+}
+
 /** The program's path inside the value of a command link; empty when it names none. */
 export function getExecutablePathFromCommandValue(value: unknown): string {
   const text = stripOuterQuotes(value).trim();

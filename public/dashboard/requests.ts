@@ -1,4 +1,4 @@
-import type { DashboardConfig, LinkType } from "../../model/dashboard.ts";
+import type { DashboardConfig, LinkRecord, LinkType } from "../../model/dashboard.ts";
 import {
   assertNormalMutationAllowed,
   type DashboardAnswer,
@@ -37,6 +37,11 @@ export async function saveConfig(
 export async function selectLocalPath(type: Exclude<LinkType, "url">): Promise<string> {
   const answer = await post<{ path: string }>("/api/dialog/select", { type }, "Не удалось открыть окно выбора");
   return answer.path;
+}
+
+/** Opens a folder, file or command on this computer. */
+export async function openLocalLink({ type, value }: LinkRecord, fallbackMessage: string): Promise<void> {
+  await post("/api/open", { type, value }, fallbackMessage);
 }
 
 export interface FaviconRefresh {

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
 import { Router } from "express";
-import { getUrlObject } from "../../model/link-text.ts";
+import { getWebAddress } from "../../model/link-text.ts";
 import { getDataFolder } from "../storage/data-folder.ts";
 import { downloadFavicon, type FaviconSource, isImageType } from "./favicon-download.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
@@ -98,11 +98,6 @@ async function storeFavicon(host: string, url: URL): Promise<CachedFavicon | nul
   const { contentType, source } = icon;
   cache.replace(host, { file, contentType, updatedAt: new Date().toISOString(), source });
   return { host, filePath, contentType, cached: false };
-}
-
-function getWebAddress(value: unknown): URL | null {
-  const url = typeof value === "string" ? getUrlObject(value) : null;
-  return url?.protocol === "http:" || url?.protocol === "https:" ? url : null;
 }
 
 function getCachedFileName(host: string, contentType: string): string {

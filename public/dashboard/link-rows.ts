@@ -1,0 +1,124 @@
+import type { LinkRecord } from "../../model/dashboard.ts";
+import { isSameJson } from "../../model/json.ts";
+import { createButton, createDeleteButton, createIconButton, createSmallButton, labelButton } from "../ui/buttons.ts";
+import { type Child, element } from "../ui/element.ts";
+import { icon, showIcon } from "../ui/icons.ts";
+import { getActiveWorkspaceBlock } from "./document.ts";
+import { createLinkButton } from "./link-button.ts";
+import { createDragHandle } from "./link-drag.ts";
+import { requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
+import { createLinkEditPanel, getLinkEditKey, openAddLinkForm, toggleEditLinkForm } from "./open-link-forms.ts";
+import { render } from "./render.ts";
+import { saveAndRender } from "./saving.ts";
+import { dashboard } from "./state.ts";
+
+export { createAddLinkPanel } from "./open-link-forms.ts";
+
+/** A link of a card; in edit mode with the tools to move, change and delete it. */
+export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: number): HTMLElement {
+  const { isEditMode, pendingDeleteLinkKey, activeEditLinkKey } = dashboard;
+  const key = getLinkEditKey(blockIndex, linkIndex);
+  const isDeleted = isEditMode && pendingDeleteLinkKey === key;
+  const isEdited = isEditMode && activeEditLinkKey === key;
+  const tools = isDeleted ? createDeleteConfirmation(blockIndex, linkIndex) : createTools(blockIndex, linkIndex);
+  return element(
+    "div",
+    {
+      class: `link-item ${isDeleted ? "delete-pending" : ""} ${isEdited ? "link-edit-open" : ""}`.trim(),
+      "data-block-index": blockIndex,
+      "data-link-index": linkIndex,
+    },
+    element(
+      "div",
+      { class: "link-item-row" },
+      isEditMode && createDragHandle(blockIndex, linkIndex),
+      createLinkButton(link),
+      isEditMode && tools,
+    ),
+    isEdited && !isDeleted && createLinkEditPanel(link, blockIndex, linkIndex),
+  );
+}
+
+function createTools(blockIndex: number, linkIndex: number): HTMLElement {
+  const editButton = createIconButton("✎", "Изменить ссылку");
+  editButton.addEventListener("click", () => toggleEditLinkForm(blockIndex, linkIndex));
+  const deleteButton = createIconButton("🗑", "Удалить ссылку", "icon-button-danger");
+  deleteButton.addEventListener("click", () => {
+    dashboard.activeEditLinkKey = null;
+    dashboard.pendingDeleteLinkKey = getLinkEditKey(blockIndex, linkIndex);
+    requestScrollToLink(blockIndex, linkIndex);
+    render();
+  });
+  return element("div", { class: "link-item-controls", "data-successor": "Отмена" }, editButton, deleteButton);
+}
+
+function createDeleteConfirmation(blockIndex: number, linkIndex: number): HTMLElement {
+  const confirmButton = createDeleteButton("Точно удалить");
+  const cancelButton = createSmallButton("Отмена");
+  for (const button of [confirmButton, cancelButton]) button.classList.add("button-small");
+  confirmButton.addEventListener("click", () => void deleteLink(blockIndex, linkIndex));
+  cancelButton.addEventListener("click", () => {
+    dashboard.pendingDeleteLinkKey = null;
+    requestScrollToLink(blockIndex, linkIndex);
+    render();
+  });
+  const controls = { class: "link-item-controls", "data-successor": "Удалить ссылку" };
+  return element("div", controls, confirmButton, cancelButton);
+}
+
+async function deleteLink(blockIndex: number, linkIndex: number): Promise<void> {
+  const links = getActiveWorkspaceBlock(blockIndex)?.links ?? [];
+  dashboard.activeEditLinkKey = null;
+  dashboard.pendingDeleteLinkKey = null;
+  if (links.length > 1) requestScrollToLink(blockIndex, Math.max(0, linkIndex - 1));
+  else requestScrollToBlockBottom(blockIndex);
+  // Drawn at once: a second press on the same button would delete the next link.
+  const options = { undoOnFailure: true, drawFirst: true };
+  try {
+    await saveAndRender(
+      "Ссылка удалена",
+      (draft) => {
+        getActiveWorkspaceBlock(blockIndex, draft)?.links.splice(linkIndex, 1);
+      },
+      options,
+    );
+  } catch {
+    // The status line tells it. The link waits for its confirmation again, if it is still there.
+    if (isSameJson(getActiveWorkspaceBlock(blockIndex)?.links[linkIndex], links[linkIndex])) {
+      dashboard.pendingDeleteLinkKey = getLinkEditKey(blockIndex, linkIndex);
+      render();
+    }
+  }
+}
+
+/** Stands in the list of a card without links. */
+export function createEmptyState(blockIndex: number): HTMLElement {
+  if (!dashboard.isEditMode) {
+    const sign = element("span", { class: "empty-state-icon", "aria-hidden": true });
+    showIcon(sign, "📭");
+    return createEmptyBlock(
+      sign,
+      element("p", { class: "empty-state-title" }, "Карточка пока пустая"),
+      element("p", { class: "empty-state-text" }, "Перейдите в режим редактирования, чтобы добавить ссылки."),
+    );
+  }
+  const addButton = createSmallButton("Добавить первую ссылку");
+  addButton.addEventListener("click", () => openAddLinkForm(blockIndex));
+  return createEmptyBlock(
+    element("p", { class: "empty-state-title" }, "Карточка готова к работе"),
+    element("p", { class: "empty-state-text" }, "Добавь сайт, папку, файл или приложение."),
+    dashboard.activeAddBlockIndex !== blockIndex && addButton,
+  );
+}
+
+function createEmptyBlock(...content: Child[]): HTMLElement {
+  return element("div", { class: "empty-state block-empty-state" }, ...content);
+}
+
+/** Ends the list of a card with links. */
+export function createAddLinkTrigger(blockIndex: number): HTMLElement {
+  const button = createButton("link-add-trigger", icon("＋"), "Добавить ссылку");
+  labelButton(button, "Добавить ссылку");
+  button.addEventListener("click", () => openAddLinkForm(blockIndex));
+  return element("div", { class: "link-add-trigger-wrap" }, button);
+}
