@@ -42,9 +42,13 @@ export function normalizeNoteWithText(value: unknown): CardNote | undefined {
   return textOf(note).trim() === "" ? undefined : note;
 }
 
-function textOf({ blocks }: CardNote): string {
-  return blocks
-    .flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items))
+/** The runs of each paragraph and list item. */
+export function getNoteLines({ blocks }: CardNote): NoteRun[][] {
+  return blocks.flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items));
+}
+
+function textOf(note: CardNote): string {
+  return getNoteLines(note)
     .map((runs) => runs.map((run) => run.text).join(""))
     .join("\n");
 }
