@@ -7,7 +7,7 @@ import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
 import { parseJsonText } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
-import { readStoredText, type StoredText } from "../storage/stored-text.ts";
+import { readAgain, type StoredText } from "../storage/stored-text.ts";
 import { TaskStoreError } from "./store-error.ts";
 
 export interface StoredPair {
@@ -29,11 +29,11 @@ export function createStoredPairReader(dataFolder: string) {
   let known: StoredPair | null = null;
 
   function readConfig(): Pick<StoredPair, "config" | "configText"> {
-    const configText = readStoredText(configPath);
+    const configText = readAgain(configPath, known?.configText);
     if (!configText) {
       throw new TaskStoreError("TASKS_CONFIG_MISSING", "Хранилище Task не может запуститься без config.json.");
     }
-    if (known?.configText.equals(configText)) return known;
+    if (known?.configText === configText) return known;
     const config = normalizeAndValidateCompleteConfig(parseJsonText(configText.text, "config.json"));
     return { config, configText };
   }
@@ -45,9 +45,9 @@ export function createStoredPairReader(dataFolder: string) {
 
     read(): StoredPair {
       const { config, configText } = readConfig();
-      const tasksText = readStoredText(tasksPath);
+      const tasksText = readAgain(tasksPath, known?.tasksText);
       if (!tasksText) throw new TaskStoreError("TASKS_FILE_MISSING", "tasks.json не найден.");
-      if (known?.tasksText.equals(tasksText)) {
+      if (known?.tasksText === tasksText) {
         if (known.config !== config) {
           known = { ...known, config, configText, state: validateTasksState(known.state, { config }) };
         }

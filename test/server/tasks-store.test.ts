@@ -67,7 +67,7 @@ test("after the start the storage can't be set up again", () => {
 
 test("a damaged file blocks the store until it is reloaded, a locked one refuses a single request", () => {
   const store = startStore();
-  const lock = ({ read }: Disk) => ({ read: (file: string) => (file === tasksPath ? fail("EBUSY") : read(file)) });
+  const lock = () => ({ read: () => fail("EBUSY"), holds: () => fail("EBUSY") });
   onDisk(lock, () => assert.throws(() => store.readTasksContext(), { code: "EBUSY" }));
   const text = readTextIfExists(tasksPath) ?? "";
   assert.equal(store.readTasksState().revision, 1);
