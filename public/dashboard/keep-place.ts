@@ -1,20 +1,21 @@
 /**
- * Lets the user go on where they were when an element is replaced by a newer drawing of the same thing. Called while the
- * old element is still on the page; the returned operation follows once the new one has taken its place.
+ * Lets the user go on where they were when an element is replaced by a newer drawing of the same thing. Called before
+ * that is drawn, as it may take over parts of the old one, such as an open form; the returned operation follows once the
+ * new element has taken its place.
  */
-export function keepPlace(previous: HTMLElement, next: HTMLElement): () => void {
+export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
   const scrollTop = previous.querySelector(".links")?.scrollTop ?? 0;
   const focused = previous.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
-  const typed = [...previous.querySelectorAll("input, textarea")].filter(isTyped);
+  const typed = [...previous.querySelectorAll<Field>("input, textarea")].filter(isTyped);
   const caret = isField(focused) ? focused.selectionStart : null;
 
-  return () => {
+  return (next) => {
     const links = next.querySelector(".links");
     if (links) links.scrollTop = scrollTop;
 
     for (const field of typed) {
       const counterpart = findCounterpart(field, next);
-      if (!isField(counterpart)) continue;
+      if (!isField(counterpart) || counterpart === field) continue;
       counterpart.value = field.value;
       counterpart.dispatchEvent(new Event("input", { bubbles: true }));
     }
@@ -33,12 +34,13 @@ function isField(control: Element | null | undefined): control is Field {
   return control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement;
 }
 
-function isTyped(control: Element): control is Field {
-  return isField(control) && control.value !== control.defaultValue;
+function isTyped(field: Field): boolean {
+  return field.value !== field.defaultValue;
 }
 
-/** The control that says the same in the same row. */
-function findCounterpart(control: Element, next: HTMLElement): HTMLElement | undefined {
+/** The control itself, or the one that says the same in the same row. */
+function findCounterpart(control: HTMLElement, next: HTMLElement): HTMLElement | undefined {
+  if (next.contains(control)) return control;
   const wanted = describe(control);
   return [...next.querySelectorAll<HTMLElement>(control.tagName)].find((candidate) => describe(candidate) === wanted);
 }

@@ -36,8 +36,13 @@ export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => 
   for (const [index, { key, draw }] of slots.entries()) {
     const data = texts[index] ?? "";
     const previous = before?.get(key);
-    const element = previous?.data === data ? previous.element : draw();
-    if (previous && previous.element !== element) keptPlaces.push(keepPlace(previous.element, element));
+    if (previous?.data === data) {
+      now.set(key, previous);
+      continue;
+    }
+    const restorePlace = previous && keepPlace(previous.element);
+    const element = draw();
+    if (restorePlace) keptPlaces.push(() => restorePlace(element));
     now.set(key, { data, element });
   }
   drawnSlots.set(parent, now);
