@@ -18,6 +18,7 @@ import {
   type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
   removeTransactionFolder,
+  type TransactionCopy,
   type TransactionJournal,
   updateJournalPhase,
 } from "./transaction-journal.ts";
@@ -130,12 +131,19 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
 
   const previousText = readTransactionFile(transactionFolder, files.previous);
   const nextText = readTransactionFile(transactionFolder, files.next);
+  const settle = (text: string, { checksum }: TransactionCopy, recoveryResult: string) => {
+    writeTextAtomic(configPath, text, { transactionId });
+    verifyJsonFile(configPath, checksum);
+    finishRecoveredTransaction(leftover, recoveryResult);
+  };
   switch (current.state) {
     case "missing":
     case "invalid":
-      writeTextAtomic(configPath, previousText, { transactionId });
-      verifyJsonFile(configPath, files.previous.checksum);
-      finishRecoveredTransaction(leftover, `rolled_back_${current.state}_target`);
+      if (mayBeConfirmed(journal)) {
+        settle(nextText, files.next, `completed_${current.state}_target`);
+        return "completed";
+      }
+      settle(previousText, files.previous, `rolled_back_${current.state}_target`);
       return "rolled_back";
     case "next":
     case "previous_and_next":
@@ -143,9 +151,7 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
       finishRecoveredTransaction(leftover, "completed_existing_next");
       return "completed";
     case "previous":
-      writeTextAtomic(configPath, nextText, { transactionId });
-      verifyJsonFile(configPath, files.next.checksum);
-      finishRecoveredTransaction(leftover, "completed_from_previous");
+      settle(nextText, files.next, "completed_from_previous");
       return "completed";
     case "unknown":
       throw createTransactionRecoveryError(
@@ -192,7 +198,8 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
       validationError,
     });
   }
-  if (phase === "rollback_started" || phase === "rolled_back" || !isWhole(config) || !isWhole(tasks)) {
+  const isDamaged = !isWhole(config) || !isWhole(tasks);
+  if (phase === "rollback_started" || phase === "rolled_back" || (isDamaged && !mayBeConfirmed(journal))) {
     return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_incomplete_pair");
   }
   if (findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
@@ -263,13 +270,15 @@ function completeRecoveredNextPair(
   const configPath = path.join(dataFolder, "config.json");
   const tasksPath = path.join(dataFolder, "tasks.json");
   const recoveryResult = "completed_coordinated_pair";
+  // A phase never goes back: the next start would take a change that may be confirmed for an unfinished one.
+  const isCommitted = mayBeConfirmed(journal);
   if (!isWritten.config) {
     writeTextAtomic(configPath, next.configText, { transactionId });
-    enterPhase(leftover, "config_committed", { recoveryResult });
+    if (!isCommitted) enterPhase(leftover, "config_committed", { recoveryResult });
   }
   if (!isWritten.tasks) {
     writeTextAtomic(tasksPath, next.tasksText, { transactionId });
-    enterPhase(leftover, "tasks_committed", { recoveryResult });
+    if (!isCommitted) enterPhase(leftover, "tasks_committed", { recoveryResult });
   }
   verifyJsonFile(configPath, targets["config.json"].next.checksum);
   verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
@@ -290,6 +299,11 @@ function enterPhase<Journal extends TransactionJournal>(
   added: Partial<Journal>,
 ): void {
   leftover.journal = updateJournalPhase(leftover.transactionFolder, leftover.journal, phase, added);
+}
+
+/** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
+function mayBeConfirmed({ phase }: TransactionJournal): boolean {
+  return phase === "verified" || phase === "completed";
 }
 
 /** What the validator says against the pair; null when it passes. */

@@ -131,6 +131,24 @@ for (const [what, leaveJournal] of Object.entries(leaveFinishedJournal)) {
   });
 }
 
+test("a confirmed change that was damaged before its journal was gone is never undone", (t) => {
+  t.mock.method(console, "error", () => {});
+  return checkPowerCuts<number>({
+    ...pairTrial,
+    prepare() {
+      pairTrial.prepare();
+      leaveFinishedJournal["could not be removed"]?.();
+      disk.remove(tasksPath);
+      writeTextAtomic(configPath, "{");
+    },
+    change(confirm) {
+      pairTrial.start();
+      confirm(2);
+    },
+    check: () => pairTrial.check(2),
+  });
+});
+
 const unsoundChanges: Record<string, () => void> = {
   "confirms a name that is not on the disk yet": () => writeTextAtomic(configPath, document(2), { lasting: false }),
   "writes the file in place": () => {

@@ -34,8 +34,10 @@ beforeEach(() => {
 const configCases: [phase: string, config: Content, result: string, left: Content, recoveryResult?: string][] = [
   ["prepared", "previous", "completed", "next", "completed_from_previous"],
   ["config_committed", "next", "completed", "next", "completed_existing_next"],
-  ["verified", null, "rolled_back", "previous", "rolled_back_missing_target"],
-  ["completed", "broken", "rolled_back", "previous", "rolled_back_invalid_target"],
+  ["prepared", null, "rolled_back", "previous", "rolled_back_missing_target"],
+  ["config_committed", "broken", "rolled_back", "previous", "rolled_back_invalid_target"],
+  ["verified", null, "completed", "next", "completed_missing_target"],
+  ["completed", "broken", "completed", "next", "completed_invalid_target"],
   ["completed", "newer", "discarded_stale_completed", "newer"],
   ["completed", "previous", "discarded_stale_completed", "previous"],
 ];
@@ -66,7 +68,8 @@ const pairCases: PairCase[] = [
   ["config_committed", "next", "previous", "completed", "next", "completed_coordinated_pair"],
   ["tasks_committed", "next", "next", "completed", "next", "completed_coordinated_pair"],
   ["tasks_committed", "next", null, "rolled_back", "previous", "rolled_back_incomplete_pair"],
-  ["verified", "broken", "next", "rolled_back", "previous", "rolled_back_incomplete_pair"],
+  ["verified", "broken", "next", "completed", "next", "completed_coordinated_pair"],
+  ["completed", "broken", null, "completed", "next", "completed_coordinated_pair"],
   ["rollback_started", "previous", "next", "rolled_back", "previous", "rolled_back_incomplete_pair"],
   ["completed", "newer", "newer", "discarded_stale_completed", "newer"],
   ["completed", "next", "next", "discarded_stale_completed", "next"],
