@@ -1,5 +1,5 @@
 import type { CardRecord } from "../../model/dashboard.ts";
-import { getActiveWorkspace, getArchivedWorkspaces } from "./document.ts";
+import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
 import { drawSlots, type Slot } from "./slots.ts";
 import { dashboard } from "./state.ts";
 import { around } from "./surroundings.ts";
@@ -67,9 +67,10 @@ function createCardSlot(workspaceId: string, card: CardRecord, index: number, pi
     key?.startsWith(`${index}:`) ? key : null,
   );
   const { isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust } = dashboard;
+  const canBeSwapped = getAvailableWorkspaces().length > 1;
   return {
     key: card.id ?? `${workspaceId}:${index}`,
-    data: [card, index, ownKeys, isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust],
+    data: [card, index, ownKeys, isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust, canBeSwapped],
     draw: () => pieces.createBlock(card, index),
   };
 }

@@ -67,7 +67,7 @@ export function createArchivedWorkspacesPanel(): HTMLElement {
       ),
       element("span", { class: "badge push-end" }, String(workspaces.length)),
     ),
-    ...workspaces.map(createArchiveRow),
+    element("div", { class: "archive-rows" }, ...workspaces.map(createArchiveRow)),
   );
 }
 
@@ -87,7 +87,7 @@ function createArchiveRow({ id, title, icon, blocks }: WorkspaceRecord): HTMLEle
     "div",
     { class: "archive-row", role: "group", "aria-label": title },
     emoji(icon),
-    element("span", { class: "archive-row-title" }, title),
+    element("span", { class: "archive-row-title", title }, title),
     element("span", { class: "form-subtitle" }, `${blocks.length} карточки · ${getLinksCountText(linksCount)}`),
     restoreButton,
     deleteButton,
