@@ -1,30 +1,146 @@
-import type { RecoveryGateSnapshot, TaskStorageStatus } from "../../model/health.ts";
+import path from "node:path";
+import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
+import type { RecoveryGateSnapshot } from "../../model/health.ts";
 import { type CardIdMigrationResult, initializeStableCardIds } from "../storage/card-id-startup.ts";
-import { initializeTasksStorage } from "../tasks/store.ts";
-import { recoveryGate } from "./gate.ts";
+import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "../storage/config-store.ts";
+import { disk } from "../storage/disk.ts";
+import { getDataWriteQueue } from "../storage/write-queue.ts";
+import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
+import {
+  classifyFailure,
+  createAuthoritativeStateService,
+  type RecoveredTransactions,
+  type TaskStorageFacts,
+} from "./authoritative-state.ts";
+import { recoveryGate as processGate, type RecoveryGate } from "./gate.ts";
+import { createBaseAuthoritativeState, type RecoveryTransition } from "./gate-states.ts";
+import { inspectConfigHistoryEvidence, inspectTaskHistoryEvidence } from "./history-evidence.ts";
+import { type BackupRetentionResult, runBackupRetentionMaintenance } from "./retention.ts";
+
+export interface StartupOptions {
+  dataFolder?: string;
+  legacyConfigPath?: string;
+  recoveryGate?: Pick<RecoveryGate, "beginStartup" | "enterNormal" | "enterRecovery">;
+  tasksStore?: Pick<TasksStore, "initializeTasksStorage">;
+}
 
 export interface StartupResult {
+  /** Whether normal work is open. */
   ok: boolean;
   gate: RecoveryGateSnapshot;
+  /** Null when the start ended before that step. */
   migrationResult: CardIdMigrationResult | null;
-  storageStatus: TaskStorageStatus | null;
+  storageStatus: TaskStorageFacts | null;
+  /** Only after a start that ended well. */
+  backupRetention?: BackupRetentionResult;
 }
 
 /**
- * Provisional: prepares both files and opens normal mode if the task store is ready. It doesn't yet check the data
- * folder, tell a fresh folder from one that lost a file, or name what exactly stopped it.
+ * What happens once before the server listens: the data folder is brought into a known state and judged, and the gate
+ * opens for normal work or says what is wrong. Nowhere else does a missing document get replaced by a fresh one.
  */
-export function runApplicationStartup(): StartupResult {
-  recoveryGate.beginStartup();
-  const migrationResult = initializeStableCardIds({ allowReplaceEmptyConfig: false });
-  const storageStatus = initializeTasksStorage({ allowCreateMissingTasks: true });
-  const ok = storageStatus.status === "ready";
-  const { code, message } = storageStatus;
-  const gate = ok
-    ? recoveryGate.enterNormal()
-    : recoveryGate.enterRecovery({
-        primaryState: "task_store_blocked",
-        blockingIssues: [{ code: "TASK_STORE_BLOCKED", message: message ?? "", sourceCode: code }],
-      });
-  return { ok, gate, migrationResult, storageStatus };
+export function createStartupService(options: StartupOptions = {}) {
+  const { dataFolder = DATA_FOLDER, recoveryGate: gate = processGate, tasksStore = defaultTasksStore } = options;
+  const isOwnFolder = path.resolve(dataFolder) === path.resolve(DATA_FOLDER);
+  const legacyConfigPath = options.legacyConfigPath ?? (isOwnFolder ? LEGACY_CONFIG_PATH : undefined);
+  const dataWriteQueue = getDataWriteQueue(dataFolder);
+  const storedData = createAuthoritativeStateService({ dataFolder, dataWriteQueue });
+
+  function runStartup(): StartupResult {
+    gate.beginStartup();
+    const areas = createBaseAuthoritativeState();
+    let migrationResult: CardIdMigrationResult | null = null;
+    let storageStatus: TaskStorageFacts | null = null;
+    const stayClosed = (failure: RecoveryTransition): StartupResult => {
+      return { ok: false, gate: gate.enterRecovery(failure), migrationResult, storageStatus };
+    };
+
+    try {
+      areas.filesystem = storedData.verifyFilesystem();
+    } catch (error) {
+      areas.filesystem = { status: "unavailable" };
+      return stayClosed({ ...classifyFailure(error, "filesystem"), authoritativeState: areas });
+    }
+
+    try {
+      // First of all: a journal may bring back the very file whose absence would mean a loss.
+      const recovery = storedData.recoverTransactions();
+      const { status, recovered, removedTempFiles } = recovery;
+      areas.transactions = { status, recovered, removedTempFiles };
+      const evidence = findConfigEvidence();
+      migrationResult = prepareConfig(recovery, evidence);
+      if (migrationResult.status === "no_config") throw createConfigLostError(evidence);
+    } catch (error) {
+      const failure = classifyFailure(error, "config");
+      if (failure.primaryState === "transaction_recovery_required") areas.transactions = { status: "blocked" };
+      if (areas.transactions.status === "unchecked") areas.transactions = { status: "unknown" };
+      areas.config = { status: "invalid" };
+      return stayClosed({ ...failure, authoritativeState: areas });
+    }
+
+    let mayCreateTasks: boolean;
+    try {
+      mayCreateTasks = !exists("tasks.json") && inspectTaskHistoryEvidence({ dataFolder }).length === 0;
+    } catch (error) {
+      return stayClosed({ ...classifyFailure(error, "filesystem"), authoritativeState: areas });
+    }
+    storageStatus = startTasksStore(mayCreateTasks);
+
+    const verdict = storedData.validate({
+      authoritativeState: areas,
+      verifyFilesystem: false,
+      taskStorage: storageStatus,
+      configBootstrapCreated: migrationResult.status === "initialized",
+      tasksBootstrapCreated: storageStatus.created,
+    });
+    if (!verdict.ok) return stayClosed(verdict);
+    const backupRetention = runBackupRetentionMaintenance({ dataFolder });
+    const { authoritativeState } = verdict;
+    return {
+      ok: true,
+      gate: gate.enterNormal({ authoritativeState }),
+      migrationResult,
+      storageStatus,
+      backupRetention,
+    };
+  }
+
+  const exists = (name: string) => disk.stat(path.join(dataFolder, name)) !== null;
+
+  function findConfigEvidence(): string[] {
+    return exists("config.json") ? ["current_config"] : inspectConfigHistoryEvidence({ dataFolder, legacyConfigPath });
+  }
+
+  function prepareConfig(
+    { recoveryResults, removedTempFiles }: RecoveredTransactions,
+    evidence: string[],
+  ): CardIdMigrationResult {
+    return initializeStableCardIds({
+      dataFolder,
+      legacyConfigPath,
+      allowInitialConfig: evidence.length === 0,
+      allowReplaceEmptyConfig: false,
+      skipTransactionRecovery: true,
+      recoveryResults,
+      removedTempFiles,
+    });
+  }
+
+  /** The files are judged next, so a store that can't even start only leaves word of it. */
+  function startTasksStore(allowCreateMissingTasks: boolean): TaskStorageFacts {
+    try {
+      return tasksStore.initializeTasksStorage({ allowCreateMissingTasks });
+    } catch (error) {
+      return { status: "blocked", code: errorCode(error) ?? "TASKS_STORAGE_BLOCKED", message: errorMessage(error) };
+    }
+  }
+
+  return { runStartup };
+}
+
+export const { runStartup: runApplicationStartup } = createStartupService();
+
+function createConfigLostError(evidence: string[]): CodedError {
+  const message = "config.json отсутствует, но обнаружена история ранее существовавших данных.";
+  return new CodedError("CONFIG_MISSING", message, { evidence }, 503);
 }

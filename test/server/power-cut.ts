@@ -21,6 +21,8 @@ export interface PowerCutTrial<Confirmed> {
   start(): void | Promise<void>;
   /** Raises unless the old or the new is there, whole, and nothing less than was confirmed last (null: nothing was). */
   check(confirmed: Confirmed | null): void | Promise<void>;
+  /** False spares the cuts within the start that follows a cut: a long change has too many of them. */
+  cutsAgain?: boolean;
 }
 
 /**
@@ -61,7 +63,7 @@ export async function checkPowerCuts<Confirmed>(trial: PowerCutTrial<Confirmed>)
   };
   for (const remains of cutPower(before, disk.steps)) {
     const confirmation = confirmations.findLast(({ stepCount }) => stepCount <= remains.stepCount);
-    await startOn(remains, confirmation ? confirmation.what : null, true);
+    await startOn(remains, confirmation ? confirmation.what : null, trial.cutsAgain !== false);
   }
 }
 
