@@ -53,27 +53,20 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
     ({ config } = await saveConfigQueued({ ...config, appTitle: `Рабочий стол ${round}` }, { dataFolder }));
   };
 
+  const [configText, tasksText] = [fs.readFileSync(configPath), fs.readFileSync(tasksPath)];
+  const manifest = Buffer.alloc(500, " ");
   const bareFolder = path.join(dataFolder, "bare");
   const bareBackups = path.join(bareFolder, "backups");
-  const readFiles = () => ({ configText: fs.readFileSync(configPath), tasksText: fs.readFileSync(tasksPath) });
   const writeDashboard = () => {
-    const { configText } = readFiles();
-    return () => {
-      writeFlushed(bareBackups, { "history.json": configText });
-      writeFlushed(bareFolder, { "config.backup.json": configText, "config.json": configText });
-    };
+    writeFlushed(bareBackups, { "history.json": configText });
+    writeFlushed(bareFolder, { "config.backup.json": configText, "config.json": configText });
   };
   const writeTasks = (round: number) => {
-    const { configText, tasksText } = readFiles();
-    const manifest = Buffer.alloc(500, " ");
     const snapshot = path.join(bareBackups, String(round));
-    fs.rmSync(path.join(bareBackups, String(round - 1)), { recursive: true, force: true });
-    return () => {
-      disk.makeFolder(snapshot);
-      disk.flushFolder(bareBackups);
-      writeFlushed(snapshot, { "config.json": configText, "tasks.json": tasksText, "manifest.json": manifest });
-      writeFlushed(bareFolder, { "tasks.json": tasksText });
-    };
+    disk.makeFolder(snapshot);
+    disk.flushFolder(bareBackups);
+    writeFlushed(snapshot, { "config.json": configText, "tasks.json": tasksText, "manifest.json": manifest });
+    writeFlushed(bareFolder, { "tasks.json": tasksText });
   };
 
   const megabytes = (fs.statSync(tasksPath).size / 1e6).toFixed(1);
@@ -87,14 +80,13 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
 async function compare(
   name: string,
   change: (round: number) => Promise<void>,
-  prepareBareWrites: (round: number) => () => void,
+  writeBare: (round: number) => void,
 ): Promise<void> {
   const changes: number[] = [];
   const writes: number[] = [];
   for (let round = 0; round < WARM_UP_ROUNDS + MEASURED_ROUNDS; round += 1) {
-    const writeBare = prepareBareWrites(round);
     changes.push(await time(() => change(round)));
-    writes.push(await time(writeBare));
+    writes.push(await time(() => writeBare(round)));
   }
   const [whole, bare] = [changes, writes].map((times) => summarize(times.slice(WARM_UP_ROUNDS)));
   const ratio = ((whole?.median ?? 0) / (bare?.median ?? 0)).toFixed(2);
