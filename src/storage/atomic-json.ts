@@ -39,7 +39,7 @@ export function writeTextAtomic<Text extends string | Buffer>(
   ensureFolder(folder);
   const temporary = createTempPath(target, options.transactionId);
   runWithFilesystemRetries(() => {
-    removeFileWithRetries(temporary);
+    if (disk.stat(temporary)) removeFileWithRetries(temporary);
     try {
       disk.writeNew(temporary, text);
       disk.rename(temporary, target);

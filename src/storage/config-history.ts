@@ -44,8 +44,8 @@ export function createTimestamp(date = new Date()): string {
   return date.toISOString().replace(/[:.]/g, "-");
 }
 
-/** Keeps the text that a save is about to replace; returns its history copy. */
-export function backupConfig(stored: StoredText, { dataFolder, maxHistoryFiles }: HistoryOptions = {}): string {
+/** Keeps the text that a save is about to replace, and returns its history copy. The save prunes once it is done. */
+export function backupConfig(stored: StoredText, { dataFolder }: HistoryOptions = {}): string {
   const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
   // The history copy alone must outlast a power cut before "config.json" changes. The new name of the latest copy
   // lasts with that of "config.json", which its writer flushes.
@@ -54,11 +54,6 @@ export function backupConfig(stored: StoredText, { dataFolder, maxHistoryFiles }
   writeTextAtomic(historyPath, stored.bytes, { transactionId: `history_${Date.now()}` });
   const stat = disk.stat(historyPath);
   if (stat) rememberedChecksums.set(historyPath, { stamp: stampOf(stat), checksum: stored.checksum });
-  try {
-    rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles });
-  } catch {
-    // A copy too many must never stand in the way of a save; the next pruning tries again.
-  }
   return historyPath;
 }
 

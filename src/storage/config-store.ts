@@ -5,9 +5,10 @@ import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashbo
 import { recoveryGate } from "../recovery/gate.ts";
 import { ensureFolder, parseJsonText, serializeJson, writeTextAtomic } from "./atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
-import { backupConfig } from "./config-history.ts";
+import { backupConfig, rotateLegacyConfigHistory } from "./config-history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./config-save-rules.ts";
 import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
+import { createSafeErrorLog } from "./public-error.ts";
 import { readStoredText, StoredText, verifyStoredText } from "./stored-text.ts";
 import { getDataWriteQueue } from "./write-queue.ts";
 
@@ -66,7 +67,12 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
     assertProjectCatalogUnchanged(current, next);
     backupConfig(stored, { dataFolder });
   }
-  return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
+  try {
+    return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
+  } finally {
+    // Also after a failure, or repeated attempts would pile up copies on a disk that is full.
+    if (current) pruneHistory(dataFolder);
+  }
 }
 
 /** Writes the document and proves that it arrived. */
@@ -89,6 +95,15 @@ export function findLinkInConfig(type: string, value: string): LinkRecord | null
 
 export function getBlocksFromConfig(config: DashboardConfig): CardRecord[] {
   return config.workspaces.flatMap((workspace) => workspace.blocks);
+}
+
+/** A copy too many must never stand in the way of a save; the next pruning tries again. */
+function pruneHistory(dataFolder: string): void {
+  try {
+    rotateLegacyConfigHistory({ dataFolder });
+  } catch (error) {
+    console.error(createSafeErrorLog("config_history_pruning", error));
+  }
 }
 
 function assertStillStored(expectedConfigChecksum: string, actualConfigChecksum: string | null): void {

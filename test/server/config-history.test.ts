@@ -27,6 +27,7 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   const copy = backupConfig(new StoredText(text), { dataFolder });
   assert.equal(fs.readFileSync(copy, "utf8"), text);
   assert.equal(fs.readFileSync(path.join(dataFolder, "config.backup.json"), "utf8"), text);
+  rotateLegacyConfigHistory({ dataFolder });
   const names = listLegacyConfigHistory({ dataFolder }).map((entry) => entry.fileName.split(".")[1]);
   assert.equal(names.length, 31);
   assert.deepEqual([...names.slice(0, 2), ...names.slice(-2, -1)], ["damaged", "by-hand-97", "again"]);
