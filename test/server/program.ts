@@ -24,14 +24,16 @@ const RUN_SERVER = `
 `;
 
 /** Starts the built server in a process of its own, on a free port and, unless given, a fresh data folder. */
-export async function startProgram(options: { dataDir?: string } = {}): Promise<RunningProgram> {
+export async function startProgram(
+  options: { dataDir?: string; legacyConfigPath?: string } = {},
+): Promise<RunningProgram> {
   const dataDir = options.dataDir ?? fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-"));
   const server = spawn(process.execPath, ["--input-type=module", "--eval", RUN_SERVER], {
     env: {
       ...process.env,
       TAMSEL_QUILLET_DATA_DIR: dataDir,
       // A developer's own old configuration must not slip into a test.
-      TAMSEL_QUILLET_LEGACY_CONFIG_PATH: path.join(dataDir, "no-legacy-config.json"),
+      TAMSEL_QUILLET_LEGACY_CONFIG_PATH: options.legacyConfigPath ?? path.join(dataDir, "no-legacy-config.json"),
     },
     stdio: ["pipe", "pipe", "pipe"],
   });
