@@ -3,7 +3,12 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { test } from "node:test";
-import { backupConfig, listLegacyConfigHistory, rotateLegacyConfigHistory } from "../../src/storage/config-history.ts";
+import {
+  backupConfig,
+  listLegacyConfigHistory,
+  readBackupConfig,
+  rotateLegacyConfigHistory,
+} from "../../src/storage/config-history.ts";
 import { replaceDisk } from "../../src/storage/disk.ts";
 import { StoredText } from "../../src/storage/stored-text.ts";
 
@@ -24,9 +29,10 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   fs.writeFileSync(path.join(backups, "other.json"), "{}");
 
   const text = '{ "n" : "new" }';
+  assert.throws(() => readBackupConfig({ dataFolder }), { code: "BACKUP_NOT_FOUND", statusCode: 404 });
   const copy = backupConfig(new StoredText(text), { dataFolder });
   assert.equal(fs.readFileSync(copy, "utf8"), text);
-  assert.equal(fs.readFileSync(path.join(dataFolder, "config.backup.json"), "utf8"), text);
+  assert.equal(readBackupConfig({ dataFolder }).text, text);
   rotateLegacyConfigHistory({ dataFolder });
   const names = listLegacyConfigHistory({ dataFolder }).map((entry) => entry.fileName.split(".")[1]);
   assert.equal(names.length, 31);
