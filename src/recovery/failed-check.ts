@@ -89,7 +89,7 @@ const FILESYSTEM_CODES = ["EACCES", "EBUSY", "EMFILE", "ENFILE", "ENOSPC", "EPER
 
 export function classifyFailure(error: unknown, stage: CheckStage = stageOf(error)): FailureClass {
   const sourceCode = errorCode(error);
-  const { primaryState, code, message, tellsError, missingFile } = STAGE_CLASSES[judgingStage(error, stage)];
+  const { primaryState, code, message, tellsError, missingFile } = STAGE_CLASSES[judgingStage(sourceCode, stage)];
   const issue: BlockingIssue = {
     code: missingFile && missingFile.sourceCode === sourceCode ? missingFile.code : code,
     message: (tellsError && errorMessage(error)) || message,
@@ -99,16 +99,12 @@ export function classifyFailure(error: unknown, stage: CheckStage = stageOf(erro
   return { primaryState, blockingIssues: [issue] };
 }
 
-export function isFilesystemError(error: unknown): boolean {
-  return FILESYSTEM_CODES.includes(errorCode(error) ?? "");
-}
-
 /** The stage that the error itself names, else the given one. */
 export function stageOf(error: unknown, stage: CheckStage = "authoritative"): CheckStage {
   return error instanceof AuthoritativeStateError ? error.stage : stage;
 }
 
-function judgingStage(error: unknown, stage: CheckStage): CheckStage {
-  if (stage === "filesystem" || isFilesystemError(error)) return "filesystem";
-  return errorCode(error) === TRANSACTION_RECOVERY_CODE ? "transactions" : stage;
+function judgingStage(sourceCode: string | null, stage: CheckStage): CheckStage {
+  if (stage === "filesystem" || FILESYSTEM_CODES.includes(sourceCode ?? "")) return "filesystem";
+  return sourceCode === TRANSACTION_RECOVERY_CODE ? "transactions" : stage;
 }
