@@ -1,29 +1,37 @@
 // `npm test` checks types, format and lint and runs every test; `npm test -- test/server/some.test.ts` runs that one.
-import { execSync, spawnSync } from "node:child_process";
+import { execSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { chromium } from "playwright-core";
 import { findBrowser } from "../desktop/installed-browser.ts";
 
 const chosen = process.argv.slice(2);
+process.exit(chosen.length > 0 ? await runTests(chosen) : await checkEverything());
 
-if (chosen.length === 0) {
+async function checkEverything(): Promise<number> {
   run("tsc");
   run("biome check --error-on-warnings");
+  // One browser for all test files: to start it costs more than most tests of the page.
+  const browser = await chromium.launchServer({ executablePath: ensureBrowser() });
+  const exitCode = await runTests(everyTest(), { TEST_BROWSER: browser.wsEndpoint() });
+  await browser.close();
+  return exitCode;
 }
-ensureBrowser();
-// Whatever a test forgets to give a folder of its own must not reach the developer's own data.
-const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-tests-"));
-const tests = spawnSync(
-  process.execPath,
-  [
-    ...["--import", "tsx", "--test", "--test-reporter=spec", "--test-timeout=120000"],
-    ...(chosen.length > 0 ? chosen : everyTest()),
-  ],
-  { stdio: "inherit", env: { ...process.env, TAMSEL_QUILLET_DATA_DIR: dataFolder } },
-);
-fs.rmSync(dataFolder, { recursive: true });
-process.exit(tests.status ?? 1);
+
+async function runTests(files: string[], environment: NodeJS.ProcessEnv = {}): Promise<number> {
+  // Whatever a test forgets to give a folder of its own must not reach the developer's own data.
+  const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-tests-"));
+  const tests = spawn(
+    process.execPath,
+    ["--import", "tsx", "--test", "--test-reporter=spec", "--test-timeout=120000", ...files],
+    { stdio: "inherit", env: { ...process.env, ...environment, TAMSEL_QUILLET_DATA_DIR: dataFolder } },
+  );
+  const [exitCode] = await once(tests, "exit");
+  fs.rmSync(dataFolder, { recursive: true });
+  return exitCode ?? 1;
+}
 
 function run(command: string): void {
   try {
@@ -40,17 +48,17 @@ function everyTest(): string[] {
     .map((file) => `test/${file}`);
 }
 
-/** The page is tested in a real browser. */
-function ensureBrowser(): void {
-  if (findBrowser()) return;
-  if (
+/** The program file of the browser in which the page is tested. */
+function ensureBrowser(): string {
+  const isRootOnDebian =
     process.platform === "linux" &&
     process.getuid?.() === 0 &&
-    /^ID=debian$/m.test(fs.readFileSync("/etc/os-release", "utf8"))
-  ) {
+    /^ID=debian$/m.test(fs.readFileSync("/etc/os-release", "utf8"));
+  if (!findBrowser() && isRootOnDebian) {
     run("apt-get update && DEBIAN_FRONTEND=noninteractive apt-get install --yes --no-install-recommends chromium");
-  } else {
-    console.error("Install Chromium, Chrome or Edge: the tests open the page in it.");
-    process.exit(1);
   }
+  const browserFile = findBrowser();
+  if (browserFile) return browserFile;
+  console.error("Install Chromium, Chrome or Edge: the tests open the page in it.");
+  process.exit(1);
 }

@@ -39,8 +39,10 @@ export async function openPage(
   return { page, errors };
 }
 
+/** `npm test` has one running for all test files; a file that is run by itself starts its own. */
 function startBrowser(): Promise<Browser> {
+  if (process.env.TEST_BROWSER) return chromium.connect(process.env.TEST_BROWSER);
   const executablePath = findBrowser();
-  if (!executablePath) throw new Error("No Chromium, Chrome or Edge is installed; `npm test` says how to get one.");
+  if (!executablePath) throw new Error("Install Chromium, Chrome or Edge: the tests open the page in it.");
   return chromium.launch({ executablePath });
 }
