@@ -44,11 +44,14 @@ export function openBrowserWindow(options: WindowOptions, profile: string, close
 
 /** Opens the address in the system browser, or says it where that can't be done. */
 export async function openInBrowser(address: string): Promise<void> {
+  if (!hasDisplay()) {
+    console.log(`Дисплея нет, поэтому окно не открылось. Страница доступна по адресу ${address}`);
+    return;
+  }
   try {
-    if (!hasDisplay()) throw new Error("no display");
     await openWithSystem(address);
   } catch {
-    console.log(`Окно открыть не удалось. Откройте адрес в браузере: ${address}`);
+    console.log(`Не удалось открыть браузер. Страница доступна по адресу ${address}`);
   }
 }
 
@@ -64,6 +67,7 @@ function browserArguments({ address, width, height }: WindowOptions, profile: st
     `--window-size=${width},${height}`,
     "--no-first-run",
     "--no-default-browser-check",
+    "--disable-features=Translate",
     // The browser refuses to start for root with its sandbox on.
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
