@@ -12,7 +12,7 @@ export interface OpenedPage {
   errors: string[];
 }
 
-/** Opens an address for one test, with storage of its own; the browser is shared by the tests of a file. */
+/** Opens an address for one test, with storage of its own; all tests share the browser. */
 export async function openPage(
   test: TestContext,
   address: string,
