@@ -21,6 +21,7 @@ export interface LinkFormOptions {
 const TEXTS = {
   add: {
     className: "add-link-panel",
+    successor: "Добавить ссылку",
     glyph: "＋",
     title: "Новая ссылка",
     subtitle: "Сначала выбери тип, затем укажи адрес или локальный путь.",
@@ -30,6 +31,7 @@ const TEXTS = {
   },
   edit: {
     className: "edit-link-form-panel",
+    successor: "Изменить ссылку",
     glyph: "✎",
     title: "Редактирование ссылки",
     subtitle: "Проверь тип, адрес и название перед сохранением.",
@@ -71,6 +73,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
     message.replaceChildren(icon(glyph), text);
     failedInput?.classList.add("input-invalid");
     failedInput?.focus();
+    message.parentElement?.scrollIntoView({ block: "nearest" });
   }
   function clearMessage(): void {
     message.replaceChildren();
@@ -93,6 +96,8 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
       showMessage("!", "Укажи название ссылки.", labelInput);
       return;
     }
+    // A disabled button would lose the focus.
+    if (document.activeElement === saveButton) valueInput.focus();
     isSaving = true;
     updateSaveButton();
     showMessage("i", "Сохраняю изменения...");
@@ -103,8 +108,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
       isSaving = false;
       updateSaveButton();
       showMessage("!", getErrorMessage(error, texts.failure));
-      // A disabled button loses the focus.
-      if (document.activeElement === document.body) saveButton.focus();
+      if (document.activeElement === document.body) valueInput.focus();
     }
   }
 
@@ -129,7 +133,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
 
   const form = element(
     "form",
-    { class: `link-form-panel ${texts.className}` },
+    { class: `link-form-panel ${texts.className}`, "data-successor": texts.successor },
     element(
       "div",
       { class: "form-heading" },

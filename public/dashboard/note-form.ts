@@ -39,6 +39,7 @@ export function createNoteForm(card: CardRecord, isEditable: boolean): NoteForm 
 
   function updateCounter(): void {
     const { length } = editor.textContent.replaceAll("\n", "");
+    editor.classList.toggle("is-empty", length === 0 && !editor.querySelector("ol, p + p"));
     const isTooLong = length > MAX_NOTE_CHARS;
     counter.textContent = `${Math.min(length, MAX_NOTE_CHARS)} / ${MAX_NOTE_CHARS}`;
     counter.classList.toggle("is-over-limit", isTooLong);

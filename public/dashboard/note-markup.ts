@@ -42,6 +42,11 @@ export function insertNote(note: CardNote): void {
   document.execCommand("insertHTML", false, markup.join(""));
 }
 
+/** Puts a piece of text into the line of the caret. */
+export function insertRuns(runs: NoteRun[]): void {
+  document.execCommand("insertHTML", false, element("p", {}, ...renderRuns(runs)).innerHTML);
+}
+
 export type TextFormat = Omit<NoteRun, "text">;
 
 export const PLAIN_FORMAT: TextFormat = { bold: false, italic: false, underline: false, size: "normal" };

@@ -45,6 +45,8 @@ export function createAddLinkPanel(blockIndex: number): HTMLElement {
     initialLink: { label: "", type: "url", value: "" },
     onSave: (link) => addLink(blockIndex, link),
     onCancel() {
+      const isEmpty = getActiveWorkspaceBlock(blockIndex)?.links.length === 0;
+      if (isEmpty && addForm) addForm.dataset.successor = "Добавить первую ссылку";
       dashboard.activeAddBlockIndex = null;
       requestScrollToBlockBottom(blockIndex);
       render();

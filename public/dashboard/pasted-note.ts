@@ -41,18 +41,29 @@ export function readPastedNote(html: string): CardNote {
       list = null;
     }
   }
-  read(new DOMParser().parseFromString(html, "text/html").body, PLAIN_FORMAT);
+  read(parse(html), PLAIN_FORMAT);
   endLine();
   return { version: 1, blocks };
 }
 
-/** Text processors say with styles what the elements say elsewhere, or take it back. */
-function withStyle({ style }: HTMLElement, format: TextFormat): TextFormat {
-  const { fontWeight, fontStyle, textDecorationLine } = style;
+/** Styles are kept as plain data: the page's security policy lets no foreign ones in, not even unseen. */
+function parse(html: string): HTMLElement {
+  const markup = html
+    .replace(/<style.*?<\/style>/gis, "")
+    .replace(/<\w[^>]*>/g, (tag) => tag.replace(/\sstyle=/i, " data-style="));
+  return new DOMParser().parseFromString(markup, "text/html").body;
+}
+
+/** Text processors say with styles what others say with elements, or take it back. */
+function withStyle(source: HTMLElement, format: TextFormat): TextFormat {
+  const style = source.dataset.style ?? "";
+  const read = (property: RegExp) => property.exec(style)?.[1];
+  const weight = read(/font-weight:\s*(\w+)/i);
+  const slant = read(/font-style:\s*(\w+)/i);
   return {
     ...format,
-    bold: fontWeight ? fontWeight === "bold" || Number(fontWeight) >= 600 : format.bold,
-    italic: fontStyle ? fontStyle === "italic" : format.italic,
-    underline: format.underline || textDecorationLine.includes("underline"),
+    bold: weight ? weight === "bold" || Number(weight) >= 600 : format.bold,
+    italic: slant ? slant === "italic" : format.italic,
+    underline: format.underline || /text-decoration[\w-]*:[^;]*underline/i.test(style),
   };
 }
