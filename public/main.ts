@@ -1,3 +1,14 @@
+import { createBlock } from "./dashboard/card.ts";
+import * as cardNotes from "./dashboard/card-notes.ts";
+import { drawHeader, setUpHeader, updateHeaderControls } from "./dashboard/header.ts";
+import { createLayout } from "./dashboard/layout.ts";
+import { applyScrollAfterRender } from "./dashboard/link-scroll.ts";
+import { loadConfig, saveConfig } from "./dashboard/requests.ts";
+import * as screens from "./dashboard/screens.ts";
+import { startDashboard } from "./dashboard/start.ts";
+import { createPlaceholderBlock } from "./dashboard/task-slot.ts";
+import { createArchivedWorkspacesPanel, createWorkspaceAddPanel } from "./dashboard/workspace-panels.ts";
+import { createWorkspaceSwitcher } from "./dashboard/workspace-switcher.ts";
 import { publish } from "./global.ts";
 import { showRecoveryNotice } from "./recovery/notice.ts";
 import { showRuntimePanel } from "./runtime/panel.ts";
@@ -5,13 +16,20 @@ import { createRuntime } from "./runtime/runtime.ts";
 import { createTasksApi } from "./tasks/api.ts";
 import { TasksApiError } from "./tasks/api-error.ts";
 import { createTaskStore } from "./tasks/store.ts";
+import { showConfirmDialog } from "./ui/confirm-dialog.ts";
+import { cancelDrag } from "./ui/drag.ts";
+import { renderFatalError } from "./ui/fatal-error.ts";
 import { createMascot } from "./ui/header-kit.ts";
+import { showNotification } from "./ui/notifications.ts";
+import { whenReleased } from "./ui/press.ts";
+import { showStatus } from "./ui/status-line.ts";
 
 // The start panel stands in the markup; only the hedgehog, who is drawn once for all screens, joins it here.
 document.querySelector("#runtimeScreen .mascot-scene")?.replaceWith(createMascot({ scope: "runtime" }) ?? "");
 
 const api = createTasksApi();
 publish("TamselTasks", { TasksApiError, api, store: createTaskStore(api) });
+publish("TamselCardNotes", cardNotes);
 publish("TamselRecovery", { enterMandatory: showRecoveryNotice });
 publish(
   "TamselRuntime",
@@ -22,3 +40,28 @@ publish(
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   }),
 );
+
+startDashboard({
+  loadConfig,
+  saveConfig,
+  ...screens,
+  ...createLayout({
+    createWorkspaceSwitcher,
+    createWorkspaceAddPanel,
+    createArchivedWorkspacesPanel,
+    createBlock,
+    createPlaceholderBlock,
+    applyScrollAfterRender,
+  }),
+  setUpHeader,
+  updateHeaderControls,
+  drawHeader,
+  cancelDrags: cancelDrag,
+  whenReleased,
+  showStatus,
+  showNotification,
+  showConfirmDialog,
+}).catch((error) => {
+  console.error(error);
+  renderFatalError(error);
+});

@@ -1,0 +1,111 @@
+import type { CardRecord } from "../../model/dashboard.ts";
+import { createIconButton } from "../ui/buttons.ts";
+import { element } from "../ui/element.ts";
+import { emoji } from "../ui/icons.ts";
+import { createBlockDragHandle } from "./card-drag.ts";
+import {
+  type CardField,
+  createBlockIconPicker,
+  createTitleInput,
+  EDIT_LABELS,
+  isFieldEdited,
+  startInlineBlockEdit,
+} from "./card-fields.ts";
+import { createCardProjectSettings } from "./card-settings.ts";
+import { connectLinksDropZone } from "./link-drag.ts";
+import { createAddLinkPanel, createAddLinkTrigger, createEmptyState, createLinkRow } from "./link-rows.ts";
+import { getLinksCountText } from "./links-count.ts";
+import { createCardNoteButton } from "./note-dialog.ts";
+import { createProjectStatusBadge } from "./project-status.ts";
+import { dashboard } from "./state.ts";
+import { createCardSwapButton } from "./swap-dialog.ts";
+
+/** A card of the active workspace at its position from 0, as the current mode shows it. */
+export function createBlock(card: CardRecord, blockIndex: number): HTMLElement {
+  const { isEditMode } = dashboard;
+  const isProject = card.kind === "project";
+  return element(
+    "article",
+    {
+      class: `card project-card ${card.kind}-kind-card project-card-${isEditMode ? "edit" : "view"}`,
+      "aria-label": card.title,
+      "data-block-index": blockIndex,
+      "data-card-kind": card.kind,
+      "data-project-status": isProject ? card.projectMeta?.status : null,
+      "data-onboarding-id": blockIndex === 0 ? "dashboard-cards" : null,
+    },
+    createHeader(card, blockIndex),
+    isEditMode && createCardProjectSettings(card, blockIndex),
+    isFieldEdited(blockIndex, "icon") && createBlockIconPicker(card, blockIndex),
+    createLinkList(card, blockIndex),
+  );
+}
+
+function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
+  const { isEditMode } = dashboard;
+  const isIconEdited = isFieldEdited(blockIndex, "icon");
+  const isTitleEdited = isFieldEdited(blockIndex, "title");
+  return element(
+    "header",
+    { class: "card-header" },
+    element(
+      "div",
+      { class: `card-icon ${isIconEdited ? "card-icon-editing" : ""}`.trim() },
+      emoji(card.icon),
+      !isIconEdited && createEditButton("icon", blockIndex),
+    ),
+    element(
+      "div",
+      { class: "card-heading" },
+      element(
+        "div",
+        { class: "card-title-row" },
+        isTitleEdited
+          ? createTitleInput(card, blockIndex)
+          : element("h2", { class: "card-title", title: card.title }, card.title),
+        !isTitleEdited && createEditButton("title", blockIndex),
+      ),
+      element(
+        "p",
+        { class: "card-meta" },
+        element("span", {}, getLinksCountText(card.links.length)),
+        card.kind === "project" && !isEditMode && createProjectStatusBadge(card),
+      ),
+    ),
+    !isAddingLink() &&
+      element(
+        "div",
+        { class: "card-actions" },
+        createCardNoteButton(card, blockIndex),
+        isEditMode && createCardSwapButton(blockIndex),
+        isEditMode && createBlockDragHandle(blockIndex),
+      ),
+  );
+}
+
+function createEditButton(field: CardField, blockIndex: number): HTMLElement | false {
+  if (!dashboard.isEditMode || isAddingLink()) return false;
+  const button = createIconButton("✎", EDIT_LABELS[field]);
+  button.addEventListener("click", () => startInlineBlockEdit(blockIndex, field));
+  return button;
+}
+
+function createLinkList(card: CardRecord, blockIndex: number): HTMLElement {
+  const { isEditMode } = dashboard;
+  const hasLinks = card.links.length > 0;
+  const list = element(
+    "div",
+    { class: `links ${isEditMode ? "links-drop-zone" : ""}`.trim(), "data-block-index": blockIndex },
+    !hasLinks && createEmptyState(blockIndex),
+    ...card.links.map((link, linkIndex) => createLinkRow(link, blockIndex, linkIndex)),
+    isEditMode && dashboard.activeAddBlockIndex === blockIndex && createAddLinkPanel(blockIndex),
+    isEditMode && hasLinks && !isAddingLink() && createAddLinkTrigger(blockIndex),
+  );
+  if (isEditMode) connectLinksDropZone(list, blockIndex);
+  return list;
+}
+
+/** While a link is being added to any card, the tools of all cards step aside. */
+function isAddingLink(): boolean {
+  return dashboard.activeAddBlockIndex !== null;
+}
