@@ -1,0 +1,83 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { LifecycleOperation } from "../../model/task-api.ts";
+import type { TamselTasks } from "../../public/global.ts";
+import { openDashboard } from "./dashboard.ts";
+
+const project = (status: string) => ({ kind: "project", projectMeta: { status, colour: "x" } });
+
+test("a card's title, icon and project status are edited in place", async (context) => {
+  const { page, errors, readConfig } = await openDashboard(context, {
+    workspaces: [{ title: "Работа", blocks: [{ title: "Сайт", ...project("idea") }, {}, {}] }],
+  });
+  const card = page.locator(".project-card").first();
+  const button = (name: string) => card.getByRole("button", { name, exact: true });
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  const stored = () => readConfig().workspaces[0]?.blocks[0];
+  await card.getByText("Идея").waitFor();
+  await page.click("#editModeToggle");
+
+  await button("Изменить название карточки").press("Enter");
+  await page.keyboard.type("Новый сайт");
+  await page.keyboard.press("Enter");
+  await card.getByRole("heading", { name: "Новый сайт" }).waitFor();
+  assert.equal(await focused(), "Изменить название карточки");
+
+  // The press that ends the editing does its own work too, though the card is drawn anew.
+  await button("Изменить название карточки").click();
+  await page.keyboard.type(" ");
+  await button("Выбрать иконку карточки").click({ delay: 300 });
+  await page.getByText("Название карточки сохранено").waitFor();
+  await page.getByPlaceholder("Свой эмодзи").press("Escape");
+  assert.equal(await focused(), "Выбрать иконку карточки");
+  await button("Выбрать иконку карточки").click();
+  await page.keyboard.type("🦔");
+  await page.keyboard.press("Enter");
+  await page.getByText("Иконка карточки сохранена").waitFor();
+  assert.deepEqual([stored()?.title, stored()?.icon], ["Карточка 1", "🦔"]);
+
+  const picker = card.locator("summary");
+  await picker.press("Enter");
+  await card.getByRole("option", { name: "Пауза" }).waitFor();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.getByText("Статус проекта: Активный", { exact: true }).waitFor();
+  assert.equal(await focused(), "Статус проекта: Активный. Основная работа по проекту идёт сейчас.");
+  assert.deepEqual(stored()?.projectMeta, { status: "active", colour: "x" });
+
+  await page.route("**/api/config", (route) => route.abort());
+  await picker.click();
+  await card.getByRole("option", { name: "Пауза" }).click();
+  await page.getByText("Ошибка сохранения").waitFor();
+  assert.equal(await picker.innerText(), "Активный\n⌄");
+  assert.equal(await card.getAttribute("data-project-status"), "active");
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
+
+test("a card becomes a project together with its tasks", async (context) => {
+  const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ title: "Сайт" }] }] });
+  // Stands in for the dialog about the tasks of projects that leave: here none does.
+  await page.evaluate(() => {
+    const { TamselTasks } = globalThis as unknown as { TamselTasks: TamselTasks };
+    TamselTasks.projectLifecycle = {
+      async run(operation) {
+        const preview = await TamselTasks.api.previewProjectLifecycle(operation as LifecycleOperation);
+        const { expectedRevision, expectedConfigChecksum, previewToken } = preview;
+        const request = { operation: preview.operation, resolutions: {}, previewToken };
+        const result = await TamselTasks.api.applyProjectLifecycle({
+          ...request,
+          expectedRevision,
+          expectedConfigChecksum,
+        });
+        return { status: "applied", preview, result: { ...result } };
+      },
+    };
+  });
+  await page.click("#editModeToggle");
+  const toggle = page.getByRole("switch").first();
+  await toggle.press("Enter");
+  await page.getByText("Карточка отмечена как проект").waitFor();
+  assert.equal(await toggle.getAttribute("aria-checked"), "true");
+  assert.ok(await toggle.evaluate((element) => element === document.activeElement));
+  assert.equal(await page.locator(".project-status-picker").count(), 1);
+});

@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { openDashboard } from "./dashboard.ts";
+
+const links = (count: number) => Array.from({ length: count }, () => ({ label: "a", type: "command", value: "a" }));
+
+test("workspaces are made, renamed, switched, archived, restored and deleted", async (context) => {
+  const { page, readConfig } = await openDashboard(context, {
+    workspaces: [
+      {
+        title: "Работа",
+        icon: "💻",
+        blocks: [{ title: "Отчёты", links: links(1) }, {}, { title: "x", links: links(3) }],
+      },
+      { title: "Дом", icon: "🏠", blocks: [{ title: "Квартира" }] },
+    ],
+  });
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const title = page.getByPlaceholder("Название workspace");
+  const names = () => page.locator("[data-workspace-id]").allInnerTexts();
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+
+  await button("Открыть workspace: Дом").press("Enter");
+  await page.getByRole("heading", { name: "Квартира" }).waitFor();
+  assert.equal(await focused(), "Открыть workspace: Дом");
+
+  // A new one: Escape closes the icons first, a taken name gets a number.
+  await page.click("#editModeToggle");
+  await button("Добавить workspace").click();
+  await button("Выбрать иконку нового workspace").click();
+  await title.press("Escape");
+  await button("Выбрать иконку нового workspace").click();
+  await button("Выбрать иконку 🎮").click();
+  await page.keyboard.type("дом");
+  await page.keyboard.press("Enter");
+  await page.getByText("Workspace создан: дом 1").waitFor();
+  assert.equal(await focused(), "Добавить workspace");
+  assert.equal(await page.locator(".card-title").first().innerText(), "Карточка 1");
+
+  await button("Редактировать текущий workspace").click();
+  await button("Выбрать иконку workspace").click();
+  await page.getByPlaceholder("Свой эмодзи").fill(" ");
+  await button("Выбрать свою иконку").click();
+  await title.fill("Вечер");
+  await title.press("Enter");
+  await page.getByText("Workspace обновлён: Вечер").waitFor();
+  assert.equal(await focused(), "Редактировать текущий workspace");
+  assert.deepEqual(await names(), ["💻\nРабота", "🏠\nДом", "🌙\nВечер"]);
+
+  // What is only typed is not saved.
+  await button("Редактировать текущий workspace").click();
+  await title.fill("Утро");
+  await title.press("Escape");
+  assert.deepEqual((await names()).at(-1), "🌙\nВечер");
+
+  await button("Открыть workspace: Работа").click();
+  await button("Убрать workspace в архив").click();
+  await button("📦 Убрать").click();
+  await page.getByText("3 карточки · 4 ссылки").waitFor();
+  assert.deepEqual(await names(), ["🏠\nДом", "🌙\nВечер"]);
+  await button("Восстановить workspace").click();
+  await page.getByRole("heading", { name: "Отчёты" }).waitFor();
+
+  await button("Убрать workspace в архив").click();
+  await button("📦 Убрать").click();
+  await button("Удалить workspace навсегда").click();
+  await button("Удалить навсегда").click();
+  await page.getByText("Workspace удалён: Работа").waitFor();
+  assert.deepEqual(
+    readConfig().workspaces.map(({ title, icon }) => `${icon} ${title}`),
+    ["🏠 Дом", "🌙 Вечер"],
+  );
+});
