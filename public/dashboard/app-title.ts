@@ -20,7 +20,7 @@ export function drawAppTitle(): void {
   editor.hidden = !isEditing;
   // An open input stays, with what has been typed into it.
   if (isEditing && !editor.hasChildNodes()) editor.append(createTitleInput(title));
-  if (!isEditing) removeTitleInput(editor);
+  if (!isEditing) removeTitleInput(editor, editButton);
 }
 
 export function editAppTitle(): void {
@@ -54,8 +54,10 @@ async function saveAppTitle(text: string): Promise<void> {
   await saveAndRender("Название панели сохранено", change, { drawFirst: true }).catch(() => {});
 }
 
-function removeTitleInput(editor: HTMLElement): void {
+function removeTitleInput(editor: HTMLElement, opener: HTMLElement): void {
+  const hadFocus = editor.contains(document.activeElement);
   dashboard.isDrawing = true;
   editor.replaceChildren();
   dashboard.isDrawing = false;
+  if (hadFocus) opener.focus();
 }

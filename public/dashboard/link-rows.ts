@@ -27,6 +27,9 @@ export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: n
       class: `link-item ${isDeleted ? "delete-pending" : ""} ${isEdited ? "link-edit-open" : ""}`.trim(),
       "data-block-index": blockIndex,
       "data-link-index": linkIndex,
+      // Tells the tools of the rows apart for those who hear them.
+      role: isEditMode ? "group" : undefined,
+      "aria-label": isEditMode ? link.label : null,
     },
     element(
       "div",

@@ -20,12 +20,16 @@ export function createWorkspaceSwitcher(): HTMLElement {
   return element(
     "section",
     { class: "workspace-switcher", "data-onboarding-id": "dashboard-workspace" },
-    element("span", { class: "workspace-label" }, "Рабочий экран"),
     element(
       "div",
-      { class: "workspace-list", role: "group", "aria-label": "Выбор рабочего экрана" },
-      ...open.map(createSwitchButton),
-      isEditMode && createAddButton(),
+      { class: "workspace-choice" },
+      element("span", { class: "workspace-label" }, "Рабочий экран"),
+      element(
+        "div",
+        { class: "workspace-list", role: "group", "aria-label": "Выбор рабочего экрана" },
+        ...open.map(createSwitchButton),
+        isEditMode && createAddButton(),
+      ),
     ),
     // Last, as on the screen: the workspaces keep their places when editing begins.
     element("div", { class: "workspace-info" }, ...createCurrentWorkspace(workspace)),
