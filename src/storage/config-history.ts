@@ -131,7 +131,7 @@ function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
   return checksum;
 }
 
-function stampOf({ size, modifiedMs, changedMs, inode }: DiskStat): string {
+export function stampOf({ size, modifiedMs, changedMs, inode }: DiskStat): string {
   return [size, modifiedMs, changedMs, inode].join(":");
 }
 

@@ -99,7 +99,7 @@ function verifySnapshotFile({ directoryPath, manifest }: SnapshotFolder, name: S
   }
 }
 
-function stampOf(directoryPath: string): string {
+export function stampOf(directoryPath: string): string {
   return [MANIFEST_FILE_NAME, ...SNAPSHOT_FILE_NAMES]
     .map((name) => {
       const stat = disk.stat(path.join(directoryPath, name));

@@ -2,7 +2,7 @@ import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { readTextIfExists, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { getDataFolder } from "./data-folder.ts";
-import { disk } from "./disk.ts";
+import { type DiskEntry, disk } from "./disk.ts";
 import {
   classifyTargetState,
   createTransactionRecoveryError,
@@ -85,18 +85,23 @@ export function cleanupStaleFileTempFiles(dataFolder: string, fileName: string):
   return stale.length;
 }
 
+/** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
+export function isUnprepared(entries: DiskEntry[]): boolean {
+  return entries.every(({ name, isFile }) => isFile && name !== JOURNAL_FILE_NAME && UNPREPARED_FILE.test(name));
+}
+
 function recoverTransactionFolder(
   dataFolder: string,
   transactionFolder: string,
   validatePair: ValidatePair | undefined,
 ): RecoveryOutcome {
   const entries = disk.list(transactionFolder);
-  if (!entries.some((entry) => entry.name === JOURNAL_FILE_NAME)) {
-    if (!entries.every((entry) => entry.isFile && UNPREPARED_FILE.test(entry.name))) {
-      throw createTransactionRecoveryError("Найдена transaction без transaction.json.", { transactionFolder });
-    }
+  if (isUnprepared(entries)) {
     removeTransactionFolder(transactionFolder);
     return "discarded_unprepared";
+  }
+  if (!entries.some((entry) => entry.name === JOURNAL_FILE_NAME)) {
+    throw createTransactionRecoveryError("Найдена transaction без transaction.json.", { transactionFolder });
   }
   disk.flushFolder(transactionFolder);
   const journal = readTransactionJournal(transactionFolder);
