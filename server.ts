@@ -83,4 +83,20 @@ function isProgram(): boolean {
   return program !== undefined && fs.existsSync(program) && fs.realpathSync(program) === fileURLToPath(import.meta.url);
 }
 
-if (isProgram()) startServer();
+/**
+ * Holds the port while the stored data are checked: a second copy ends at once, and never touches the files that the
+ * first one may be writing.
+ */
+function startAlone(): void {
+  const holder = createServer();
+  const startupRunner = () => {
+    try {
+      return runApplicationStartup();
+    } finally {
+      holder.close();
+    }
+  };
+  holder.listen(PORT, HOST, () => startServer({ startupRunner }));
+}
+
+if (isProgram()) startAlone();
