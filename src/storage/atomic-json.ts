@@ -75,6 +75,15 @@ export function parseJsonText(text: string, label = "JSON"): unknown {
   }
 }
 
+export function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export function readJsonFile(file: string, label = path.basename(file)): JsonFile {
   const text = readText(file);
   return { text, value: parseJsonText(text, label) };

@@ -2,7 +2,7 @@
 
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
-import { parseJsonText, readTextIfExists, removeFileWithRetries, writeTextAtomic } from "./atomic-json.ts";
+import { isJson, parseJsonText, readTextIfExists, removeFileWithRetries, writeTextAtomic } from "./atomic-json.ts";
 import { getDataFolder } from "./data-folder.ts";
 import { type DiskStat, disk } from "./disk.ts";
 import { StoredText } from "./stored-text.ts";
@@ -133,13 +133,4 @@ function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
 
 export function stampOf({ size, modifiedMs, changedMs, inode }: DiskStat): string {
   return [size, modifiedMs, changedMs, inode].join(":");
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }

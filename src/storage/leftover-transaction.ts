@@ -1,7 +1,7 @@
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
-import { checksumText, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
+import { checksumText, isJson, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -115,13 +115,4 @@ function namesCopy(copy: unknown, name: string): boolean {
 
 function includes(allowed: readonly unknown[], value: unknown): boolean {
   return allowed.includes(value);
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }
