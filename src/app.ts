@@ -9,6 +9,7 @@ import { dialogRouter } from "./computer/path-picker.ts";
 import { createHealthReport } from "./health.ts";
 import { getRecoveryGateSnapshot } from "./recovery/gate.ts";
 import { createRecoveryGateMiddleware } from "./recovery/request-filter.ts";
+import { recoveryRouter } from "./recovery/routes.ts";
 import { configRouter } from "./storage/config-routes.ts";
 import { PROJECT_ROOT } from "./storage/data-folder.ts";
 import { tasksRouter } from "./tasks/routes.ts";
@@ -58,6 +59,7 @@ export function createApp({
   app.use("/api/app-icon", appIconRouter);
   app.use("/api/config", configRouter);
   app.use("/api/tasks", tasksRouter);
+  app.use("/api/recovery", recoveryRouter);
   app.use("/api/open", openRouter);
   app.use("/api/dialog", dialogRouter);
 

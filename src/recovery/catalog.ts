@@ -14,8 +14,8 @@ interface ListedCopy {
 }
 
 /**
- * The verdict on each copy, by path, for as long as no file of it changes. To read ninety copies takes seconds, and the
- * recovery center asks for them again at every step.
+ * The verdict on each copy, by path, for as long as no file of it changes. To read ninety copies takes a second or more,
+ * and the recovery center asks for them at every step.
  */
 const verdicts = new Map<string, { stamp: string; descriptor: RecoverySourceDescriptor }>();
 
@@ -56,11 +56,11 @@ async function listCopies(dataFolder: string): Promise<ListedCopy[]> {
     const known = verdicts.get(location);
     if (known && known.stamp === readStamp(location)) {
       copies.push({ location, descriptor: known.descriptor });
-      continue;
+    } else {
+      const copy = inspect(location);
+      if (copy) copies.push({ location, descriptor: copy.descriptor });
+      await setImmediate();
     }
-    const copy = inspect(location);
-    if (copy) copies.push({ location, descriptor: copy.descriptor });
-    await setImmediate();
   }
   for (const location of verdicts.keys()) if (!disk.stat(location)) verdicts.delete(location);
   return markDuplicates(copies).sort((a, b) => compareSources(a.descriptor, b.descriptor));
@@ -78,17 +78,19 @@ function findCopies(dataFolder: string): string[] {
 /** Null when the copy is gone: since it was listed, a change may have pruned it. */
 function inspect(location: string): EarlierCopy | null {
   const stat = disk.stat(location);
+  if (!stat) return null;
   const stamp = readStamp(location);
-  if (!stat || stamp === null) return null;
   const copy = stat.isFolder ? inspectSnapshotFolder(location) : inspectDashboardFile(location, stat.modifiedMs);
   if (copy.isFinal) verdicts.set(location, { stamp, descriptor: copy.descriptor });
   else verdicts.delete(location);
   return copy;
 }
 
-function readStamp(location: string): string | null {
+/** Changes with every file of the copy. */
+function readStamp(location: string): string {
   const stat = disk.stat(location);
-  return stat && (stat.isFolder ? stampOfFolder(location) : stampOfFile(stat));
+  if (!stat) return "gone";
+  return stat.isFolder ? stampOfFolder(location) : stampOfFile(stat);
 }
 
 /** Copies of the very same dashboard text are told as a group. */

@@ -288,7 +288,7 @@ function enterPhase(
   onPhase?.(phase, context);
 }
 
-function createTransactionId(): string {
+export function createTransactionId(): string {
   return `txn_${randomUUID().replaceAll("-", "")}`;
 }
 

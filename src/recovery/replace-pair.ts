@@ -1,0 +1,164 @@
+/** The part of a restore that writes: first what protects the present state, then the new documents. */
+
+import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
+import type {
+  RecoveryApplyResult,
+  RecoverySourceDescriptor,
+  RecoveryTransactionSummary,
+  RestoreProtection,
+} from "../../model/recovery.ts";
+import { getPaths } from "../storage/config-history.ts";
+import { createUnifiedSnapshot } from "../storage/snapshots.ts";
+import { readStoredText } from "../storage/stored-text.ts";
+import { createTransactionId, runConfigTasksTransaction } from "../storage/transaction.ts";
+import { validateConfigTasksPairTexts } from "../tasks/stored-pair.ts";
+import type { CurrentState } from "./current-state.ts";
+import { createRecoveryDiagnosticBundle } from "./diagnostics.ts";
+import { findUnresolvedTransactions, nameTransaction } from "./leftover-journals.ts";
+import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
+import { RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
+import type { RecoveryTargetPair } from "./restore-target.ts";
+
+export interface Replacement {
+  dataFolder: string;
+  source: RecoverySourceDescriptor;
+  current: CurrentState;
+  target: RecoveryTargetPair;
+  preview: RecoveryPreviewTokenPayload;
+}
+
+/** Once it returns, both files hold the target texts. */
+export function replaceCurrentPair(
+  replacement: Replacement,
+): Pick<RecoveryApplyResult, "protection" | "transactionId"> {
+  const { dataFolder, current, target } = replacement;
+  const previous = findSoundPair(current);
+  const protection = protect(replacement, previous);
+  const transactionId = createTransactionId();
+  try {
+    runConfigTasksTransaction({
+      dataFolder,
+      transactionId,
+      type: "unified_restore",
+      // A damaged pair never enters a journal: to undo the change then means to complete it.
+      previousConfigText: previous?.configText.text ?? target.configText,
+      previousTasksText: previous?.tasksText.text ?? target.tasksText,
+      nextConfigText: target.configText,
+      nextTasksText: target.tasksText,
+      metadata: describeRestore(replacement, protection),
+      validatePair: validateConfigTasksPairTexts,
+    });
+  } catch (error) {
+    settleFailure(error, replacement);
+  }
+  return { protection, transactionId };
+}
+
+/** Null unless both documents are valid, and belong together. */
+function findSoundPair({ config, state, configText, tasksText }: CurrentState) {
+  return config && state && configText && tasksText ? { configText, tasksText } : null;
+}
+
+function protect(
+  { dataFolder, source, current }: Replacement,
+  previous: ReturnType<typeof findSoundPair>,
+): RestoreProtection {
+  try {
+    if (!previous) {
+      const { runtimeTaskStorage } = current.report;
+      const bundle = { dataFolder, sourceId: source.id, currentState: current.report, runtimeTaskStorage };
+      return { type: "diagnostic_bundle", diagnosticId: createRecoveryDiagnosticBundle(bundle).id };
+    }
+    const { manifest } = createUnifiedSnapshot({
+      dataFolder,
+      ...previous,
+      protected: true,
+      reason: source.composition.tasks ? "pre_unified_restore" : "pre_legacy_config_restore",
+      preserveSnapshotIds: source.manifest ? [source.manifest.id] : [],
+    });
+    return { type: "protected_unified_snapshot", snapshotId: manifest.id };
+  } catch (error) {
+    const code = previous ? "RECOVERY_PROTECTED_SNAPSHOT_FAILED" : "RECOVERY_DIAGNOSTIC_BUNDLE_FAILED";
+    const message = previous
+      ? "Не удалось создать protected pre-restore snapshot."
+      : "Не удалось создать diagnostic bundle повреждённого состояния.";
+    const details = { protectionError: errorMessage(error), protectionCode: errorCode(error) };
+    throw new UnsettledRestoreError(code, message, details, {
+      primaryState: "protection_unavailable",
+      blockingIssues: [
+        {
+          code: "PROTECTION_UNAVAILABLE",
+          message: "Защитный snapshot или diagnostic bundle недоступен.",
+          sourceCode: code,
+        },
+      ],
+    });
+  }
+}
+
+/** What the journal tells of the restore. By the last three members a start knows the damaged files again. */
+function describeRestore({ source, current, target, preview }: Replacement, protection: RestoreProtection) {
+  const { report, counters, state } = current;
+  return {
+    sourceId: source.id,
+    sourceType: source.sourceType,
+    restoreMode: source.composition.tasks ? "unified_snapshot" : "legacy_config_reconciled",
+    sourceChecksums: preview.sourceChecksums,
+    previewCreatedAt: preview.createdAt,
+    previousRevision: counters.revision,
+    targetRevision: target.state.revision,
+    previousNextTaskNumber: state?.nextTaskNumber ?? report.runtimeTaskStorage.lastKnownNextTaskNumber ?? null,
+    targetNextTaskNumber: target.state.nextTaskNumber,
+    protectedSnapshotId: "snapshotId" in protection ? protection.snapshotId : null,
+    diagnosticBundleId: "diagnosticId" in protection ? protection.diagnosticId : null,
+    damagedCurrentPair: "diagnosticId" in protection,
+    currentConfigChecksum: report.config.checksum,
+    currentTasksChecksum: report.tasks.checksum,
+  };
+}
+
+/** Returns when the new pair is in its place after all, and nothing is left for a start to settle. */
+function settleFailure(error: unknown, { dataFolder, target }: Replacement): void {
+  const operation = { operationError: errorMessage(error), operationCode: errorCode(error) };
+  if (error instanceof Error && "rollbackError" in error) {
+    const message = "Unified restore rollback не завершён. Требуется startup recovery.";
+    throw createUnresolvedError(message, { ...operation, rollbackError: errorMessage(error.rollbackError) });
+  }
+  let unresolved: RecoveryTransactionSummary[];
+  let isInPlace: boolean;
+  try {
+    unresolved = findUnresolvedTransactions(dataFolder);
+    const { configPath, tasksPath } = getPaths(dataFolder);
+    isInPlace =
+      readStoredText(configPath)?.text === target.configText && readStoredText(tasksPath)?.text === target.tasksText;
+  } catch (inspectionError) {
+    throw createUnresolvedError("Transaction state после ошибки Recovery не удалось подтвердить.", {
+      ...operation,
+      inspectionError: errorMessage(inspectionError),
+      inspectionCode: errorCode(inspectionError),
+    });
+  }
+  if (unresolved.length > 0) {
+    const transactions = unresolved.map(nameTransaction);
+    const message = "После ошибки Recovery остался unresolved transaction journal.";
+    throw createUnresolvedError(message, { ...operation, transactions });
+  }
+  if (isInPlace) return;
+  const message = "Unified restore transaction не завершён.";
+  const statusCode = error instanceof CodedError ? error.statusCode : 503;
+  throw new RecoveryError("RECOVERY_APPLY_FAILED", message, operation, statusCode);
+}
+
+function createUnresolvedError(message: string, details: object): UnsettledRestoreError {
+  const code = "RECOVERY_ROLLBACK_INCOMPLETE";
+  return new UnsettledRestoreError(code, message, details, {
+    primaryState: "transaction_recovery_required",
+    blockingIssues: [
+      {
+        code: "TRANSACTION_RECOVERY_REQUIRED",
+        message: "Recovery rollback не завершён. Требуется startup transaction recovery.",
+        sourceCode: code,
+      },
+    ],
+  });
+}
