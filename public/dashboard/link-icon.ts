@@ -3,6 +3,7 @@ import { getExecutablePathFromCommandValue, getWebAddress } from "../../model/li
 import { element } from "../ui/element.ts";
 import { showIcon } from "../ui/icons.ts";
 import { getLinkTypeIcon } from "./choices.ts";
+import { hasIcon, loadIcon } from "./icon-loader.ts";
 import { getCommandAppBadgeText, getFileExtensionBadgeText } from "./link-text.ts";
 import { dashboard } from "./state.ts";
 
@@ -27,18 +28,24 @@ export function createBadge(kind: "file" | "app", text: string): HTMLElement {
   return element("span", { class: `link-button-icon link-button-${kind}-badge`, title }, text);
 }
 
-/** Addresses that gave no image: a card drawn anew shows at once what stands in for it. */
-const missingImages = new Set<string>();
-
+/** Until the image is there, and when there is none, the substitute stands in its place. */
 function createImage(address: string, createSubstitute: () => HTMLElement): HTMLElement {
-  if (missingImages.has(address)) return createSubstitute();
-  const image = element("img", { src: address, alt: "", loading: "lazy" });
-  const box = element("span", { class: "link-button-icon link-button-icon-image" }, image);
-  image.addEventListener("error", () => {
-    missingImages.add(address);
-    box.replaceWith(createSubstitute());
-  });
-  return box;
+  const isKnown = hasIcon(address);
+  if (isKnown) return createImageBox(address);
+  const substitute = createSubstitute();
+  if (isKnown === undefined) {
+    substitute.classList.add("link-button-icon-loading");
+    void loadIcon(address).then((isThere) => {
+      if (isThere) substitute.replaceWith(createImageBox(address));
+      else substitute.classList.remove("link-button-icon-loading");
+    });
+  }
+  return substitute;
+}
+
+function createImageBox(address: string): HTMLElement {
+  const image = element("img", { src: address, alt: "" });
+  return element("span", { class: "link-button-icon link-button-icon-image" }, image);
 }
 
 function getCachedFaviconUrl({ type, value }: LinkRecord): string | null {
