@@ -43,9 +43,15 @@ export function createTaskAttachmentService({
      * write queue must not wait for it.
      */
     async findPaths(targets: string[]): Promise<PathFindings> {
-      return new Map(
-        await Promise.all(targets.map(async (target) => [target, await findPath(target)] as [string, PathFinding])),
-      );
+      const findings = new Map<string, PathFinding>();
+      // One by one: a few waits at once would take all of the system's file threads, and the page could not load.
+      for (const target of targets) {
+        const finding = await findPath(target);
+        findings.set(target, finding);
+        // This refuses the request, so nobody will ask about the rest.
+        if ("causeCode" in finding) break;
+      }
+      return findings;
     },
 
     /** Raises the first reason why the target doesn't suit the type; the disk's answers were fetched before. */
@@ -83,11 +89,16 @@ export function isLocalAttachmentType(type: unknown): type is LocalAttachmentTyp
   return LOCAL_ATTACHMENT_TYPES.some((local) => local === type);
 }
 
-/** A path with a drive letter, or a share of a network computer; device names and relative paths are neither. */
-export function isAbsoluteWindowsPath(value: unknown): value is string {
+/** Windows paths count on every system: elsewhere they are told to be missing, which says more than "not absolute". */
+export function isAbsoluteLocalPath(value: unknown, platform = process.platform): value is string {
   if (typeof value !== "string" || value.includes("\0")) return false;
   const path = value.trim();
-  if (/^\\\\[?.]\\/.test(path)) return false;
+  return isAbsoluteWindowsPath(path) || (platform !== "win32" && path.startsWith("/"));
+}
+
+/** A path with a drive letter, or a share of a network computer; device names and relative paths are neither. */
+function isAbsoluteWindowsPath(path: string): boolean {
+  if (/^[\\/]{2}[?.][\\/]/.test(path)) return false;
   return /^[A-Za-z]:[\\/]/.test(path) || /^(?:\\\\|\/\/)[^\\/]+[\\/][^\\/]+(?:[\\/].*)?$/.test(path);
 }
 
@@ -107,7 +118,7 @@ function assertLocalTarget(type: string, target: string): asserts type is LocalA
     const message = "Операция доступна только для local file или local folder attachment.";
     throw new TaskAttachmentError("TASK_ATTACHMENT_LOCAL_TYPE_REQUIRED", message, { type });
   }
-  if (!isAbsoluteWindowsPath(target)) {
+  if (!isAbsoluteLocalPath(target)) {
     const message = "Local attachment должен содержать абсолютный Windows или UNC path.";
     throw new TaskAttachmentError("TASK_ATTACHMENT_PATH_INVALID", message, { type, target });
   }

@@ -11,7 +11,7 @@ import { toLocalDateOnly } from "../../model/task-dates.ts";
 import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../model/task-moves.ts";
 import { getEndRank, TASK_RANK_STEP } from "../../model/task-order.ts";
 import { TaskValidationError } from "../../model/task-validation-error.ts";
-import type { StatusRecord, TaskRecord, TaskState } from "../../model/tasks.ts";
+import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../model/tasks.ts";
 import { collectLocalTargets, needsExistingAttachments, normalizeAttachmentsInput } from "./attachment-input.ts";
 import { defaultTaskAttachmentService, type PathFindings, type TaskAttachmentService } from "./attachments.ts";
 import {
@@ -101,11 +101,16 @@ export function createTasksService({
     });
 
   /** Asks the disk about the request's local attachments, before the request holds a place in the write queue. */
-  async function findAttachedPaths(attachments: unknown, taskId?: string): Promise<PathFindings> {
-    const task = needsExistingAttachments(attachments)
-      ? store.readTasksContext().state.tasks.find(({ id }) => id === taskId)
-      : undefined;
-    return attachmentService.findPaths(collectLocalTargets(attachments, task?.attachments ?? []));
+  function findAttachedPaths(attachments: unknown, existing: AttachmentRecord[] = []): Promise<PathFindings> {
+    return attachmentService.findPaths(collectLocalTargets(attachments, existing));
+  }
+
+  function readAttachments(taskId: string): AttachmentRecord[] {
+    try {
+      return store.readTasksContext().state.tasks.find(({ id }) => id === taskId)?.attachments ?? [];
+    } catch (error) {
+      throw mapMutationError(error);
+    }
   }
 
   return {
@@ -198,7 +203,8 @@ export function createTasksService({
       const fields = ["title", "description", "priority", "projectIds", "dates", "attachments"];
       assertAllowedFields(patch, fields, "TASK_UPDATE_FIELD_FORBIDDEN");
       if (Object.keys(patch).length === 0) serviceError("Task patch не содержит изменений.", "TASK_PATCH_EMPTY");
-      const findings = await findAttachedPaths(patch.attachments, taskId);
+      const existing = needsExistingAttachments(patch.attachments) ? readAttachments(taskId) : [];
+      const findings = await findAttachedPaths(patch.attachments, existing);
       return runMutation(expectedRevision, "task_update", (state, { config }) => {
         const task = getTaskOrThrow(state, taskId);
         const timestamp = nowIso(now);

@@ -4,26 +4,32 @@ import os from "node:os";
 import path from "node:path";
 import { test } from "node:test";
 import { openWithSystem } from "../../src/computer/system-opener.ts";
-import { createTaskAttachmentService, isAbsoluteWindowsPath } from "../../src/tasks/attachments.ts";
+import { createTaskAttachmentService, isAbsoluteLocalPath } from "../../src/tasks/attachments.ts";
 
 const code = (expected: string) => (error: unknown) => (error as { code: string }).code === expected;
 
-test("only drive paths and shares of network computers are absolute", () => {
-  const cases: [target: unknown, isAbsolute: boolean][] = [
+test("on Windows only drive paths and shares of network computers are absolute, elsewhere the system's own paths too", () => {
+  const cases: [target: unknown, isAbsolute: boolean, isAbsoluteOnLinux?: boolean][] = [
     ["C:\\Работа\\план.txt", true],
     ["c:/plan.txt", true],
     ["  C:\\plan.txt  ", true],
     ["\\\\server\\share", true],
     ["//server/share/plan.txt", true],
     ["C:plan.txt", false],
-    ["/home/user", false],
+    ["/home/user", false, true],
+    ["/home/\0user", false],
+    ["home/user", false],
     ["\\\\server", false],
     ["\\\\?\\C:\\plan.txt", false],
     ["\\\\.\\pipe\\name", false],
+    ["//./pipe/name", false, true],
     ["C:\\plan\0.txt", false],
     [null, false],
   ];
-  for (const [target, isAbsolute] of cases) assert.equal(isAbsoluteWindowsPath(target), isAbsolute, String(target));
+  for (const [target, isAbsolute, isAbsoluteOnLinux = isAbsolute] of cases) {
+    const found = (["win32", "linux"] as const).map((platform) => isAbsoluteLocalPath(target, platform));
+    assert.deepEqual(found, [isAbsolute, isAbsoluteOnLinux], String(target));
+  }
 });
 
 test("a target is refused for the first reason that applies", async () => {
@@ -51,8 +57,8 @@ test("a target is refused for the first reason that applies", async () => {
     ["local_folder", `${folder}/file/x`, "TASK_ATTACHMENT_PATH_MISSING"],
     ["local_file", `${folder}/locked`, "TASK_ATTACHMENT_PATH_UNAVAILABLE"],
   ];
-  const findings = await service.findPaths(cases.map(([, target]) => target));
   for (const [type, target, refusal] of cases) {
+    const findings = await service.findPaths([target]);
     const validate = () => service.validateTarget(type, target, findings);
     if (refusal) assert.throws(validate, code(refusal), `${type} ${target}`);
     else validate();
@@ -81,9 +87,9 @@ test("the system's opener gets the target as one argument, and its failure is to
   process.env.REFUSE = "yes";
   context.after(() => delete process.env.REFUSE);
   const { openLocalTarget } = createTaskAttachmentService();
-  await assert.rejects(openLocalTarget("local_folder", `/${folder}`), (error: { code: string; details: unknown }) => {
+  await assert.rejects(openLocalTarget("local_folder", folder), (error: { code: string; details: unknown }) => {
     assert.equal(error.code, "TASK_ATTACHMENT_OPEN_FAILED");
-    assert.deepEqual(error.details, { type: "local_folder", target: `/${folder}`, causeCode: 1 });
+    assert.deepEqual(error.details, { type: "local_folder", target: folder, causeCode: 1 });
     return true;
   });
 });

@@ -196,6 +196,18 @@ test("the first thing wrong with a request decides its refusal", async (context)
   assert.equal(fs.readFileSync(tasksPath, "utf8"), before);
 });
 
+test("a damaged file refuses every change alike, also one whose attachments must be looked up first", async (context) => {
+  const { call, change, dataFolder } = await startTaskApi(context, { attachmentService });
+  const attachments = [{ type: "local_file", target: FILE }];
+  const { task } = await change<TaskChanged>("POST", "/", { title: "Задача", attachments });
+  const tasksPath = path.join(dataFolder, "tasks.json");
+  fs.writeFileSync(tasksPath, fs.readFileSync(tasksPath, "utf8").replace('"Задача"', '""'));
+  for (const patch of [{ title: "Новая" }, { attachments: [{ id: task.attachments[0]?.id }] }]) {
+    const { status, body } = await call("PATCH", `/${task.id}`, { ...patch, expectedRevision: 2 });
+    assert.deepEqual([status, body.error?.code], [422, "TASK_TITLE_INVALID"]);
+  }
+});
+
 test("of two changes built on one revision, one is made and the other refused as stale", async (context) => {
   const { call, state } = await startTaskApi(context);
   const answers = await Promise.all(
