@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { RecoverySourceType } from "../../model/recovery.ts";
 import type { ProjectResolutions } from "../../model/task-api.ts";
 
-export const DEFAULT_PREVIEW_TTL_MS = 10 * 60 * 1000;
+const PREVIEW_TTL_MS = 10 * 60 * 1000;
 const MAX_TOKENS = 1000;
 
 /** What a preview was built on. All of it must still be so when the restore begins. */
@@ -29,7 +29,7 @@ export type RecoveryPreviewTokenPayload = Readonly<PreviewFacts & { createdAt: s
 export type RecoveryPreviewTokenService = ReturnType<typeof createRecoveryPreviewTokenService>;
 
 /** Keeps in memory what previews promised. Nobody can guess a token, and none outlives the process. */
-export function createRecoveryPreviewTokenService(now: () => Date = () => new Date()) {
+export function createRecoveryPreviewTokenService(now: () => Date) {
   /** The oldest first. */
   const payloads = new Map<string, RecoveryPreviewTokenPayload>();
 
@@ -45,7 +45,7 @@ export function createRecoveryPreviewTokenService(now: () => Date = () => new Da
       const payload = {
         ...facts,
         createdAt: createdAt.toISOString(),
-        expiresAt: new Date(createdAt.getTime() + DEFAULT_PREVIEW_TTL_MS).toISOString(),
+        expiresAt: new Date(createdAt.getTime() + PREVIEW_TTL_MS).toISOString(),
       };
       const token = randomBytes(32).toString("hex");
       payloads.set(token, payload);

@@ -3,7 +3,7 @@ import { parseJsonText } from "../storage/atomic-json.ts";
 import { SNAPSHOT_FILE_NAMES, type SnapshotFileName, type SnapshotManifest } from "../storage/snapshot-folders.ts";
 import { RecoveryError } from "./recovery-error.ts";
 
-export const SUPPORTED_BACKUP_VERSION = 1;
+const SUPPORTED_BACKUP_VERSION = 1;
 const CHECKSUM_PATTERN = /^[0-9a-f]{64}$/;
 const BACKUP_ID_PATTERN = /^backup_[0-9a-f]{32}$/;
 
