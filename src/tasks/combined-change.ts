@@ -3,7 +3,7 @@
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
-import { cloneJson, isPlainObject, type JsonObject, stableStringify } from "../../model/json.ts";
+import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
@@ -161,7 +161,7 @@ function createNextPair(
   const configText = new StoredText(serializeJson(config));
   const { revision } = previous.state;
   const state = createNextState({ ...nextState, revision }, previous.state, config);
-  if (stableStringify(state) === stableStringify(previous.state)) return { ...previous, config, configText };
+  if (isSameJson(state, previous.state)) return { ...previous, config, configText };
   state.revision = revision + 1;
   return { config, configText, state, tasksText: serializeTasksState(state) };
 }
