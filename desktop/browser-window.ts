@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import fs from "node:fs";
+import path from "node:path";
 import { openWithSystem } from "../src/computer/system-opener.ts";
 import { findBrowser } from "./installed-browser.ts";
 import type { DesktopWindow, WindowOptions } from "./runtime.ts";
-
-const HANDOVER_MS = 2000;
 
 /**
  * An application window of an installed browser. It gets a profile of its own, so that the browser's process ends
@@ -32,12 +32,11 @@ export function openBrowserWindow(options: WindowOptions, profile: string, close
     // A browser that runs already takes the page over, and the process started for it ends at once.
     if (browser) return;
     browser = started;
-    const startedAt = Date.now();
-    started.once("exit", (code) => {
+    started.once("exit", (code, signal) => {
       browser = null;
       if (code) void openInBrowser(options.address);
-      // A window left over from a killed program has taken the page over: its closing can't be noticed.
-      else if (Date.now() - startedAt > HANDOVER_MS) closed();
+      // A browser left over from a killed program may have taken the page over: that window's closing can't be noticed.
+      else if (signal || !isInUse(profile)) closed();
     });
   }
 }
@@ -55,6 +54,12 @@ export async function openInBrowser(address: string): Promise<void> {
   }
 }
 
+/** A browser marks the profile that it holds with a link, on Windows with a file, and takes the mark away as it ends. */
+function isInUse(profile: string): boolean {
+  const marks = ["SingletonLock", "lockfile"].map((name) => path.join(profile, name));
+  return marks.some((mark) => fs.lstatSync(mark, { throwIfNoEntry: false }));
+}
+
 function hasDisplay(): boolean {
   if (process.platform === "win32" || process.platform === "darwin") return true;
   return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
@@ -67,7 +72,6 @@ function browserArguments({ address, width, height }: WindowOptions, profile: st
     `--window-size=${width},${height}`,
     "--no-first-run",
     "--no-default-browser-check",
-    "--disable-features=Translate",
     // The browser refuses to start for root with its sandbox on.
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];

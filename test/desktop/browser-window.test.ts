@@ -1,0 +1,37 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { openBrowserWindow } from "../../desktop/browser-window.ts";
+
+const skip = process.platform !== "linux" && "stands in for a browser found on Linux";
+
+test("a closed window is noticed at once, but a page handed to a left-over browser is not closed", {
+  skip,
+}, async (context) => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-window-"));
+  context.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  fs.writeFileSync(path.join(folder, "chromium"), "#!/bin/sh\nexit 0\n", { mode: 0o755 });
+  Object.assign(process.env, { PATH: folder, DISPLAY: ":0" });
+  const heldProfile = path.join(folder, "held");
+  fs.mkdirSync(heldProfile);
+  fs.symlinkSync("computer-123", path.join(heldProfile, "SingletonLock"));
+
+  const window = {
+    address: "http://127.0.0.1:1",
+    title: "",
+    icon: "",
+    width: 1440,
+    height: 900,
+    minWidth: 1024,
+    minHeight: 700,
+    backgroundColor: "",
+  };
+  openBrowserWindow(window, heldProfile, () => assert.fail("the left-over window still shows the page"));
+  await new Promise<void>((closed) => {
+    openBrowserWindow(window, path.join(folder, "free"), closed);
+  });
+  await wait(100);
+});
