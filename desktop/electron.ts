@@ -1,3 +1,4 @@
+import fs from "node:fs";
 import {
   app,
   BrowserWindow,
@@ -36,7 +37,11 @@ export function createElectronRuntime(): DesktopRuntime {
       app.setAppUserModelId(id);
     },
     userDataFolder: () => app.getPath("userData"),
-    setUserDataFolder: (folder) => app.setPath("userData", folder),
+    setUserDataFolder(folder) {
+      // A folder that is not there is refused.
+      fs.mkdirSync(folder, { recursive: true });
+      app.setPath("userData", folder);
+    },
 
     lockSingleInstance: async () => app.requestSingleInstanceLock(),
     listen(events) {
