@@ -70,7 +70,7 @@ export function createPlainRuntime(): DesktopRuntime {
       };
     },
     createTray() {
-      console.log("Значка рядом с часами нет: программа завершается при закрытии окна или по Ctrl+C.");
+      console.log("Значка рядом с часами нет: выйти из программы можно по Ctrl+C.");
       return { setMenu: () => {}, setTooltip: () => {} };
     },
 
