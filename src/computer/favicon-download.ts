@@ -57,7 +57,7 @@ export function requestBuffer(address: string, redirectsLeft = MAX_REDIRECTS): P
       const status = response.statusCode ?? 0;
       const { location } = response.headers;
       if (status >= 300 && status < 400 && location && redirectsLeft > 0) {
-        response.resume();
+        request.destroy();
         const next = URL.canParse(location, url) ? new URL(location, url).href : "";
         resolve(requestBuffer(next, redirectsLeft - 1));
         return;
