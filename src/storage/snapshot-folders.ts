@@ -1,14 +1,15 @@
 /** The snapshots that lie in "backups", and which of them are whole. */
 
-import { createHash } from "node:crypto";
 import path from "node:path";
 import { isPlainObject, ownMember } from "../../model/json.ts";
 import { readJsonFile } from "./atomic-json.ts";
 import { getPaths } from "./config-history.ts";
-import { disk } from "./disk.ts";
+import { type DiskStat, disk } from "./disk.ts";
+import { readStoredText } from "./stored-text.ts";
 
 export const MANIFEST_FILE_NAME = "manifest.json";
 export const SNAPSHOT_FILE_NAMES = ["config.json", "tasks.json"] as const;
+const FILE_NAMES = [MANIFEST_FILE_NAME, ...SNAPSHOT_FILE_NAMES];
 export type SnapshotFileName = (typeof SNAPSHOT_FILE_NAMES)[number];
 
 export interface SnapshotManifest {
@@ -23,11 +24,15 @@ export interface SnapshotManifest {
 export interface SnapshotFolder {
   directoryPath: string;
   manifest: SnapshotManifest;
-  /** Changes with any file of the folder. */
-  stamp: string;
+  /** When the snapshot was made; 0, the oldest, when the manifest's time can't be read. */
+  createdAtMs: number;
+  /** Its files as they were when this was found out. */
+  files: FolderFiles;
   /** Whether a copy still holds what the manifest says; looked up when first asked. */
   intact: Partial<Record<SnapshotFileName, boolean>>;
 }
+
+type FolderFiles = (DiskStat | null)[];
 
 /** What is known of each folder: to read and hash all of them at every change would take longer than the change. */
 const remembered = new Map<string, SnapshotFolder>();
@@ -40,7 +45,7 @@ export function readSnapshotFolders(dataFolder?: string): SnapshotFolder[] {
     .list(backupHistoryFolder)
     .filter((entry) => entry.isFolder)
     .flatMap((entry) => readSnapshotFolder(path.join(backupHistoryFolder, entry.name)) ?? [])
-    .sort((a, b) => createdAtMs(a) - createdAtMs(b) || compareFolders(a, b));
+    .sort((a, b) => a.createdAtMs - b.createdAtMs || compareFolders(a, b));
 }
 
 export function compareFolders(a: SnapshotFolder, b: SnapshotFolder): number {
@@ -52,29 +57,64 @@ export function isIntact(folder: SnapshotFolder): boolean {
 }
 
 export function isCopyIntact(folder: SnapshotFolder, name: SnapshotFileName): boolean {
-  folder.intact[name] ??= verifySnapshotFile(folder, name);
-  return folder.intact[name];
+  try {
+    folder.intact[name] ??= verifySnapshotFile(folder, name);
+    return folder.intact[name];
+  } catch {
+    // Held by another program, for one: the next look may find out.
+    return false;
+  }
 }
 
 /** Takes note of a snapshot whose copies have just been proved. */
 export function rememberSnapshotFolder(directoryPath: string, manifest: SnapshotManifest): void {
   const intact = { "config.json": true, "tasks.json": true };
-  remembered.set(directoryPath, { directoryPath, manifest, stamp: stampOf(directoryPath), intact });
+  remember(directoryPath, manifest, lookAtFiles(directoryPath), intact);
 }
 
 export function forgetSnapshotFolder(directoryPath: string): void {
   remembered.delete(directoryPath);
 }
 
+/** Changes with any file of the folder. */
+export function stampOf(directoryPath: string): string {
+  return lookAtFiles(directoryPath)
+    .map((file) => (file ? `${file.size} ${file.modifiedMs} ${file.changedMs} ${file.inode}` : ""))
+    .join("|");
+}
+
 function readSnapshotFolder(directoryPath: string): SnapshotFolder | null {
-  const stamp = stampOf(directoryPath);
+  const files = lookAtFiles(directoryPath);
   const known = remembered.get(directoryPath);
-  if (known?.stamp === stamp) return known;
+  if (known?.files.every((file, index) => isSameFile(file, files[index]))) return known;
   const manifest = readSnapshotManifest(directoryPath);
-  if (!manifest) return null;
-  const folder = { directoryPath, manifest, stamp, intact: {} };
+  return manifest && remember(directoryPath, manifest, files, {});
+}
+
+function remember(
+  directoryPath: string,
+  manifest: SnapshotManifest,
+  files: FolderFiles,
+  intact: SnapshotFolder["intact"],
+): SnapshotFolder {
+  const createdAtMs = Date.parse(String(manifest.createdAt)) || 0;
+  const folder = { directoryPath, manifest, createdAtMs, files, intact };
   remembered.set(directoryPath, folder);
   return folder;
+}
+
+function lookAtFiles(directoryPath: string): FolderFiles {
+  return FILE_NAMES.map((name) => disk.stat(path.join(directoryPath, name)));
+}
+
+function isSameFile(left: DiskStat | null | undefined, right: DiskStat | null | undefined): boolean {
+  if (!left || !right) return left === right;
+  return (
+    left.size === right.size &&
+    left.modifiedMs === right.modifiedMs &&
+    left.changedMs === right.changedMs &&
+    left.inode === right.inode
+  );
 }
 
 function readSnapshotManifest(directoryPath: string): SnapshotManifest | null {
@@ -91,24 +131,6 @@ function verifySnapshotFile({ directoryPath, manifest }: SnapshotFolder, name: S
   const files: unknown = manifest.files;
   const file = isPlainObject(files) ? ownMember(files, name) : null;
   if (!isPlainObject(file) || file.included !== true) return false;
-  try {
-    const contents = disk.read(path.join(directoryPath, name));
-    return createHash("sha256").update(contents).digest("hex") === file.checksum;
-  } catch {
-    return false;
-  }
-}
-
-export function stampOf(directoryPath: string): string {
-  return [MANIFEST_FILE_NAME, ...SNAPSHOT_FILE_NAMES]
-    .map((name) => {
-      const stat = disk.stat(path.join(directoryPath, name));
-      return stat ? `${stat.size} ${stat.modifiedMs} ${stat.changedMs} ${stat.inode}` : "";
-    })
-    .join("|");
-}
-
-/** A time that can't be read counts as the oldest. */
-function createdAtMs({ manifest }: SnapshotFolder): number {
-  return Date.parse(String(manifest.createdAt)) || 0;
+  const stored = readStoredText(path.join(directoryPath, name));
+  return stored !== null && stored.checksum === file.checksum;
 }

@@ -1,11 +1,11 @@
 import type { TaskRecord, TaskState } from "../../model/tasks.ts";
 import { StoredText } from "../storage/stored-text.ts";
 
-/** Each stored task as it stands in the file, by the record itself: records that are stored never change. */
+/** Each stored task as it stands in the file after another one, by the record itself: stored records never change. */
 const taskTexts = new WeakMap<TaskRecord, Buffer>();
 
 const EMPTY_TASKS = '\n  "tasks": []';
-const TASK_INDENT = "\n    ";
+const NEXT_TASK = ",\n    ";
 
 /**
  * The text of the task file, the same that `serializeJson` gives. One change touches a task or two, so the others'
@@ -16,17 +16,16 @@ export function serializeTasksState(state: TaskState): StoredText {
   if (state.tasks.length === 0) return new StoredText(frame);
   // Inside of a text a line break is escaped, so this is the member itself.
   const end = frame.indexOf(EMPTY_TASKS) + EMPTY_TASKS.length - 1;
-  const parts: Buffer[] = [Buffer.from(frame.slice(0, end))];
-  const [first, next] = [Buffer.from(TASK_INDENT), Buffer.from(`,${TASK_INDENT}`)];
-  for (const task of state.tasks) parts.push(parts.length === 1 ? first : next, textOf(task));
-  parts.push(Buffer.from(`\n  ${frame.slice(end)}`));
-  return new StoredText(Buffer.concat(parts));
+  const [first, ...others] = state.tasks.map(textOf) as [Buffer, ...Buffer[]];
+  const beginning = Buffer.from(frame.slice(0, end));
+  const ending = Buffer.from(`\n  ${frame.slice(end)}`);
+  return new StoredText(Buffer.concat([beginning, first.subarray(1), ...others, ending]));
 }
 
 function textOf(task: TaskRecord): Buffer {
   let text = taskTexts.get(task);
   if (!text) {
-    text = Buffer.from(JSON.stringify(task, null, 2).replaceAll("\n", TASK_INDENT));
+    text = Buffer.from(NEXT_TASK + JSON.stringify(task, null, 2).replaceAll("\n", "\n    "));
     taskTexts.set(task, text);
   }
   return text;
