@@ -96,8 +96,11 @@ export async function startShell({
   }
 
   async function startLocalServer(): Promise<string> {
+    const given = environment[DATA_FOLDER_ENV];
     configureDataFolder();
     const { HOST, startServer } = await loadServer();
+    // The server keeps its folder. Programs opened from links would inherit the variable, another copy of this one too.
+    if (given === undefined) delete environment[DATA_FOLDER_ENV];
     server = startServer({ host: HOST, port: 0 }).server;
     if (!server.listening) await once(server, "listening");
     const address = server.address();
