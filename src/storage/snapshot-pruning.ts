@@ -21,7 +21,7 @@ export const ROTATABLE_PROTECTED_REASONS: readonly string[] = [
 export interface PruningLimits {
   maxAutomaticSnapshots?: number;
   maxProtectedSnapshots?: number;
-  /** Manifest identifiers of snapshots that the pruning of protected ones spares. */
+  /** Manifest identifiers of snapshots that no pruning takes. */
   preserveSnapshotIds?: string[];
 }
 
@@ -62,22 +62,22 @@ export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLim
 
 function surplusAutomatic(
   folders: SnapshotFolder[],
-  { maxAutomaticSnapshots }: PruningLimits,
+  { maxAutomaticSnapshots, preserveSnapshotIds = [] }: PruningLimits,
   createdId?: string,
 ): SnapshotFolder[] {
   const limit = readLimit(maxAutomaticSnapshots, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT);
   const automatic = folders.filter(({ manifest }) => manifest.protected !== true);
-  return oldestBeyond(limit, automatic, [createdId]);
+  return oldestBeyond(limit, automatic, [createdId, ...preserveSnapshotIds]);
 }
 
 function surplusOperational(
   folders: SnapshotFolder[],
-  { maxProtectedSnapshots, preserveSnapshotIds }: PruningLimits,
+  { maxProtectedSnapshots, preserveSnapshotIds = [] }: PruningLimits,
   createdId?: string,
 ): SnapshotFolder[] {
   const limit = readLimit(maxProtectedSnapshots, DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT);
   const operational = folders.filter(({ manifest }) => isOperational(manifest));
-  return oldestBeyond(limit, operational, [createdId, ...(preserveSnapshotIds ?? [])]);
+  return oldestBeyond(limit, operational, [createdId, ...preserveSnapshotIds]);
 }
 
 function isOperational({ protected: isProtected, reason }: SnapshotManifest): boolean {
