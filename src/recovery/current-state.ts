@@ -5,7 +5,7 @@ import type { TaskStorageStatus } from "../../model/health.ts";
 import { isPlainObject } from "../../model/json.ts";
 import type { CurrentFileState, RecoveryCurrentState } from "../../model/recovery.ts";
 import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
+import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
 import { createPublicTaskStorageStatus } from "../health.ts";
 import { checksumText } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
@@ -20,6 +20,7 @@ export interface CurrentState {
   report: RecoveryCurrentState;
   /** Null when invalid. */
   config: DashboardConfig | null;
+  /** Also when they only don't fit the dashboard, though they are told as invalid: another one may take them. */
   state: TaskState | null;
   /** Null when missing. */
   configText: StoredText | null;
@@ -38,7 +39,11 @@ export function inspectCurrentState(dataFolder: string, taskStorage: TaskStorage
   const configText = readStoredText(configPath);
   const tasksText = readStoredText(tasksPath);
   const config = judge(configText, "config.json", normalizeAndValidateCompleteConfig, summarizeConfig);
-  const validateTasks = (value: unknown) => normalizeAndValidateTasksState(value, { config: config.document });
+  let state: TaskState | null = null;
+  const validateTasks = (value: unknown) => {
+    state = normalizeAndValidateTasksState(value);
+    return validateTasksState(state, { config: config.document });
+  };
   const tasks = judge(tasksText, "tasks.json", validateTasks, summarizeTasks);
   return {
     report: {
@@ -47,7 +52,7 @@ export function inspectCurrentState(dataFolder: string, taskStorage: TaskStorage
       runtimeTaskStorage: createPublicTaskStorageStatus(taskStorage),
     },
     config: config.document,
-    state: tasks.document,
+    state,
     configText,
     tasksText,
     counters: findUsedCounters(tasks.value, taskStorage),

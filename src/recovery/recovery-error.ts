@@ -3,11 +3,7 @@ import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts"
 import type { RecoveryTransition } from "./gate-states.ts";
 
 /** What listing, previewing or applying an earlier copy of the data refuses or fails with. */
-export class RecoveryError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 500) {
-    super(code, message, details, statusCode);
-  }
-}
+export class RecoveryError extends CodedError {}
 
 /** A failed restore after which the gate can't return to where it was. */
 export class UnsettledRestoreError extends RecoveryError {

@@ -55,8 +55,9 @@ export function replaceCurrentPair(
 }
 
 /** Null unless both documents are valid, and belong together. */
-function findSoundPair({ config, state, configText, tasksText }: CurrentState) {
-  return config && state && configText && tasksText ? { configText, tasksText } : null;
+function findSoundPair({ report, configText, tasksText }: CurrentState) {
+  const isSound = report.config.status === "ready" && report.tasks.status === "ready";
+  return isSound && configText && tasksText ? { configText, tasksText } : null;
 }
 
 function protect(
@@ -96,7 +97,7 @@ function protect(
   }
 }
 
-/** What the journal tells of the restore. By the last three members a start knows the damaged files again. */
+/** What the journal tells of the restore. By the two checksums a start knows damaged files that it has yet to replace. */
 function describeRestore({ source, current, target, preview }: Replacement, protection: RestoreProtection) {
   const { report, counters, state } = current;
   return {
@@ -104,6 +105,8 @@ function describeRestore({ source, current, target, preview }: Replacement, prot
     sourceType: source.sourceType,
     restoreMode: source.composition.tasks ? "unified_snapshot" : "legacy_config_reconciled",
     sourceChecksums: preview.sourceChecksums,
+    currentConfigChecksum: report.config.checksum,
+    currentTasksChecksum: report.tasks.checksum,
     previewCreatedAt: preview.createdAt,
     previousRevision: counters.revision,
     targetRevision: target.state.revision,
@@ -112,8 +115,6 @@ function describeRestore({ source, current, target, preview }: Replacement, prot
     protectedSnapshotId: "snapshotId" in protection ? protection.snapshotId : null,
     diagnosticBundleId: "diagnosticId" in protection ? protection.diagnosticId : null,
     damagedCurrentPair: "diagnosticId" in protection,
-    currentConfigChecksum: report.config.checksum,
-    currentTasksChecksum: report.tasks.checksum,
   };
 }
 

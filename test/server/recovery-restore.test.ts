@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import { readTextIfExists, writeTextAtomic } from "../../src/storage/atomic-json.ts";
+import { readTextIfExists, serializeJson, writeTextAtomic } from "../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../src/storage/disk.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../../src/storage/snapshots.ts";
 import { createMemoryDisk } from "./memory-disk.ts";
-import { createPair, dataFolder, readPair, startRecovery, writePair } from "./recovery-set-up.ts";
+import { cardId, createPair, dataFolder, readPair, startRecovery, writePair } from "./recovery-set-up.ts";
 
 type Program = ReturnType<typeof startRecovery>;
 
@@ -75,6 +75,12 @@ test("the copy that is being restored outlasts the pruning that the restore brin
   const { protection } = await restore(startRecovery(), `snapshot:${oldest}`);
   assert.notEqual(next, undefined);
   assert.deepEqual(listIds(), [oldest, ...others, "snapshotId" in protection && protection.snapshotId]);
+
+  // So does an ordinary one where somebody has put old copies back beside the present ones.
+  const program = startRecovery();
+  for (let count = 0; count < 50; count += 1) createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 100 });
+  await restore(program);
+  assert.ok(listUnifiedSnapshots({ dataFolder }).some(({ manifest }) => sourceId.endsWith(manifest.id)));
 });
 
 test("a dashboard without tasks leaves the present tasks in place", async () => {
@@ -82,6 +88,20 @@ test("a dashboard without tasks leaves the present tasks in place", async () => 
   const { restoreMode } = await restore(startRecovery(), "legacy:latest-config");
   assert.equal(restoreMode, "legacy_config_reconciled");
   assert.deepEqual(readPair(), { config: earlier.config, tasks: withRevision(present.tasks, 8) });
+});
+
+test("sound tasks are not lost with a dashboard that they don't fit", async () => {
+  const state = JSON.parse(present.tasks);
+  const appearance = { color: "blue", lastKnownTitle: "a", lastKnownIcon: "📦", detached: false };
+  const tasks = serializeJson({ ...state, projectAppearance: { [cardId("a")]: appearance } });
+  writePair({ config: createPair({ projects: "b" }).config, tasks });
+  writeTextAtomic("/data/config.backup.json", present.config);
+  const program = startRecovery();
+  assert.equal(program.recoveryGate.getSnapshot().primaryState, "semantic_pair_invalid");
+  assert.equal((await program.preview(sourceId)).changes.tasks?.tasks.removedCount, 1);
+  const { protection } = await restore(program, "legacy:latest-config");
+  assert.equal(protection.type, "diagnostic_bundle");
+  assert.deepEqual(readPair(), { config: present.config, tasks: withRevision(tasks, 8) });
 });
 
 test("nothing is written once anything has changed since the preview", async () => {
