@@ -44,19 +44,14 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
     pointer.x = move.clientX;
     pointer.y = move.clientY;
     if (!press.preview && Math.hypot(pointer.x - startX, pointer.y - startY) >= drag.distance) begin();
-    if (!press.preview) return;
-    move.preventDefault();
-    update();
+    if (press.preview) update();
   });
-  listen("pointerup", (release) => {
-    release.preventDefault();
-    end(true);
-  });
+  listen("pointerup", () => end(true));
   listen("pointercancel", () => end(false));
-  capturePointer(pointerId);
+  capturePointer(handle, pointerId);
 
   function listen(type: "pointermove" | "pointerup" | "pointercancel", react: (event: PointerEvent) => void): void {
-    const options = { capture: true, passive: false, signal: listeners.signal };
+    const options = { capture: true, signal: listeners.signal };
     window.addEventListener(type, (event) => event.pointerId === pointerId && react(event), options);
   }
 
@@ -68,6 +63,7 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
     press.preview = element("div", { class: "drag-preview", "aria-hidden": true }, drag.begin());
     press.preview.inert = true;
     document.body.append(press.preview);
+    capturePointer(press.preview, pointerId);
     window.addEventListener("scroll", update, { signal: listeners.signal });
     closeKeyLayer = openKeyLayer(({ key }) => {
       if (key === "Escape") end(false);
@@ -99,10 +95,13 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
   }
 }
 
-/** The body keeps the pointer even outside the window; the handle would lose it when its row is moved. */
-function capturePointer(pointerId: number): void {
+/**
+ * Lets the pointer be followed outside the window, under the cursor of the element that captures it. During the drag that
+ * is the preview: the handle may move on the page, and loses the pointer then.
+ */
+function capturePointer(element: HTMLElement, pointerId: number): void {
   try {
-    document.body.setPointerCapture(pointerId);
+    element.setPointerCapture(pointerId);
   } catch {
     // The pointer has gone already; inside the window everything works without it.
   }
