@@ -23,10 +23,12 @@ export function createNoteEditor(label: string, note: CardNote | undefined): HTM
     event.preventDefault();
     insertForeignText(dataTransfer);
   });
-  // Whoever deletes everything is left without a paragraph, and each word in bold would then count as one.
-  editor.addEventListener("input", () => {
-    if (!editor.querySelector("p, ol, div")) document.execCommand("formatBlock", false, "p");
-  });
+  // Whoever deletes everything is left without a paragraph to write in. A command can't run inside another one.
+  editor.addEventListener("input", () =>
+    queueMicrotask(() => {
+      if (!editor.querySelector("p, ol, div")) document.execCommand("formatBlock", false, "p");
+    }),
+  );
   return editor;
 }
 
@@ -58,13 +60,13 @@ function useBrowserSizes(editor: HTMLElement): void {
 /** Pasted or dropped markup is reduced to a note, and only markup made from that note gets in. */
 function insertForeignText(data: DataTransfer): void {
   const html = data.getData("text/html");
-  if (html === "") {
-    document.execCommand("insertText", false, data.getData("text/plain"));
-    return;
-  }
+  const text = data.getData("text/plain");
+  if (html === "" && text !== "") document.execCommand("insertText", false, text);
+  if (html === "") return;
   const note = readPastedNote(html);
   const [line, ...others] = getNoteLines(note);
-  const isInList = getSelection()?.focusNode?.parentElement?.closest("li") != null;
+  const caret = getSelection()?.focusNode;
+  const isInList = (caret instanceof Element ? caret : caret?.parentElement)?.closest("li") != null;
   if (line && others.length === 0) insertRuns(line);
   else insertNote(isInList ? toList(note) : note);
 }

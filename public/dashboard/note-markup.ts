@@ -28,12 +28,30 @@ export function readWholeNote(editor: HTMLElement): CardNote {
 }
 
 export function readNoteElements(nodes: Node[]): CardNote {
-  const blocks = nodes.map((node): NoteBlock => {
-    if (node.nodeName !== "OL") return { type: "paragraph", runs: readRuns(node) };
-    const items = [...node.childNodes].filter((child) => child.nodeName === "LI");
-    return { type: "ordered-list", items: items.map((item) => readRuns(item)) };
-  });
-  return { version: 1, blocks };
+  const lines: Node[][] = [];
+  // Editing commands may leave paragraphs inside others, or the text of a line loose between them.
+  for (const node of nodes.flatMap(unwrapBlocks)) {
+    const line = lines.at(-1);
+    if (line?.every(isLoose) && isLoose(node)) line.push(node);
+    else lines.push([node]);
+  }
+  return { version: 1, blocks: lines.map(readBlock) };
+}
+
+function unwrapBlocks(node: Node): Node[] {
+  const isWrapper = node instanceof Element && node.nodeName !== "OL" && node.querySelector("p, ol, div") !== null;
+  return isWrapper ? [...node.childNodes].flatMap(unwrapBlocks) : [node];
+}
+
+function isLoose({ nodeName }: Node): boolean {
+  return ["#text", "B", "BR", "EM", "FONT", "I", "SPAN", "STRONG", "U"].includes(nodeName);
+}
+
+function readBlock(line: Node[]): NoteBlock {
+  const [first] = line;
+  if (first?.nodeName !== "OL") return { type: "paragraph", runs: line.flatMap((node) => readRuns(node)) };
+  const items = [...first.childNodes].filter((child) => child.nodeName === "LI");
+  return { type: "ordered-list", items: items.map((item) => readRuns(item)) };
 }
 
 /** Puts a note in the place of the selection, in a way that can be undone. The markup is made here from plain texts. */
