@@ -14,7 +14,6 @@ export type StorageStatus = ReturnType<typeof createStorageStatus>;
 
 /** Whether the task storage may be used, and why not: all that the store remembers besides what it has read. */
 export function createStorageStatus(tasksPath: string) {
-  const fileExists = () => disk.stat(tasksPath) !== null;
   let status: TaskStorageStatus = {
     status: "uninitialized",
     code: null,
@@ -23,7 +22,7 @@ export function createStorageStatus(tasksPath: string) {
     revision: null,
     lastKnownRevision: null,
     lastKnownNextTaskNumber: null,
-    fileExists: fileExists(),
+    fileExists: exists(tasksPath),
     initializedAt: null,
   };
 
@@ -61,10 +60,19 @@ export function createStorageStatus(tasksPath: string) {
         revision: null,
         lastKnownRevision: status.lastKnownRevision,
         lastKnownNextTaskNumber: status.lastKnownNextTaskNumber,
-        fileExists: fileExists(),
+        fileExists: exists(tasksPath),
         initializedAt: status.initializedAt ?? new Date().toISOString(),
         ...facts,
       };
     },
   };
+}
+
+/** Never raises: the store is made as the program loads, before the start can tell what is wrong with the folder. */
+function exists(file: string): boolean {
+  try {
+    return disk.stat(file) !== null;
+  } catch {
+    return false;
+  }
 }

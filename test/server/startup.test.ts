@@ -12,9 +12,9 @@ const parent = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-startup-"))
 const dataFolder = path.join(parent, "data");
 process.env.TAMSEL_QUILLET_DATA_DIR = dataFolder;
 process.env.TAMSEL_QUILLET_LEGACY_CONFIG_PATH = path.join(parent, "old-config.json");
-const { runApplicationStartup } = await import("../../src/recovery/startup.ts");
+const { createStartupService, runApplicationStartup } = await import("../../src/recovery/startup.ts");
 const { createPreparedConfigTransaction } = await import("../../src/storage/transaction.ts");
-const { getTasksStorageStatus } = await import("../../src/tasks/store.ts");
+const { createTasksStore } = await import("../../src/tasks/store.ts");
 test.after(() => fs.rmSync(parent, { recursive: true, force: true }));
 
 /** Every file by its name in the data folder; a folder where the text is null. */
@@ -238,9 +238,11 @@ test("old copies that can't be removed don't keep the program from opening", (co
   );
 });
 
+/** As a new process does it. */
 function start() {
-  const { gate } = runApplicationStartup();
-  return createHealthReport(gate, getTasksStorageStatus());
+  const tasksStore = createTasksStore();
+  const { gate } = createStartupService({ tasksStore }).runStartup();
+  return createHealthReport(gate, tasksStore.getTasksStorageStatus());
 }
 
 function describeAreas({ authoritativeState: areas }: ReturnType<typeof start>): string {
