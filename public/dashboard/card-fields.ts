@@ -29,7 +29,7 @@ export function startInlineBlockEdit(blockIndex: number, field: CardField): void
   render();
 }
 
-export function createTitleInput(card: CardRecord, blockIndex: number): HTMLInputElement {
+export function createInlineBlockInput(card: CardRecord, blockIndex: number): HTMLInputElement {
   const input = createInlineInput({
     value: card.title,
     placeholder: "Название карточки",

@@ -6,7 +6,7 @@ import { createBlockDragHandle } from "./card-drag.ts";
 import {
   type CardField,
   createBlockIconPicker,
-  createTitleInput,
+  createInlineBlockInput,
   EDIT_LABELS,
   isFieldEdited,
   startInlineBlockEdit,
@@ -61,7 +61,7 @@ function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
         "div",
         { class: "card-title-row" },
         isTitleEdited
-          ? createTitleInput(card, blockIndex)
+          ? createInlineBlockInput(card, blockIndex)
           : element("h2", { class: "card-title", title: card.title }, card.title),
         !isTitleEdited && createEditButton("title", blockIndex),
       ),

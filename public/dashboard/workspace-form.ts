@@ -59,10 +59,10 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
 
   function showPicker(isOpen: boolean): void {
     iconButton.ariaExpanded = String(isOpen);
-    pickerPlace.replaceChildren(...(isOpen ? [createPicker()] : []));
+    pickerPlace.replaceChildren(...(isOpen ? [createWorkspaceIconPicker()] : []));
   }
 
-  function createPicker(): HTMLElement {
+  function createWorkspaceIconPicker(): HTMLElement {
     return createIconPicker({
       className: "workspace-icon-picker",
       title: "Иконка workspace",
