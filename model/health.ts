@@ -47,16 +47,58 @@ export interface GateCapabilities {
   protectedSnapshot: boolean;
 }
 
-export type AuthoritativeArea =
-  "config" | "tasks" | "semanticPair" | "taskStore" | "transactions" | "dataWriteQueue" | "filesystem";
+/** A change of the data files. One at a time is written. */
+export interface RunningWrite {
+  id: string;
+  type: string;
+  exclusive: boolean;
+}
 
-/** The last verdict on each area, with the area's own facts (checksum, revision, counts). */
-export type AuthoritativeState = Partial<Record<AuthoritativeArea, { status: string; [fact: string]: unknown }>>;
+/** A restore: from the moment that it waits for its turn, no other change is let in. */
+export interface ExclusiveWrite {
+  id: string;
+  type: string;
+  state: "reserved" | "active";
+}
+
+export interface WriteQueueFacts {
+  /** What was expected: nothing at work, or nothing but a restore. */
+  profile: "idle" | "exclusive";
+  pendingCount: number;
+  activeOperation: RunningWrite | null;
+  exclusiveOperation: ExclusiveWrite | null;
+}
+
+type Verdict<Status extends string, Facts = unknown> = { status: Status | "unchecked" } & Partial<Facts>;
+
+/** The last verdict on each area. Beside a good one stand the area's own facts, beside some bad ones a code. */
+export interface AuthoritativeState {
+  config?: Verdict<"ready" | "invalid", { checksum: string; bootstrapCreated: boolean }>;
+  tasks?: Verdict<
+    "ready" | "invalid",
+    { checksum: string; revision: number; nextTaskNumber: number; bootstrapCreated: boolean }
+  >;
+  /** Whether the two fit together. */
+  semanticPair?: Verdict<"ready" | "invalid">;
+  taskStore?: Verdict<"ready" | "blocked", { revision: number; code: string }>;
+  transactions?: Verdict<
+    "clear" | "blocked" | "unknown",
+    {
+      recovered: number;
+      removedTempFiles: number;
+      /** Only after a restore. */
+      recoveryResults: { transactionId: string; result: string }[];
+    }
+  >;
+  dataWriteQueue?: Verdict<"ready" | "unavailable", WriteQueueFacts & { code: string }>;
+  filesystem?: Verdict<"ready" | "unavailable">;
+}
 
 export interface RecoveryGateSnapshot {
   status: "starting" | "healthy" | "recovery_required";
   mode: GateMode;
   ready: boolean;
+  /** A `GateState`, or whatever else a recovery is entered with. */
   primaryState: string;
   gateVersion: number;
   startedAt: string;

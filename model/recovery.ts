@@ -8,10 +8,12 @@ import type { DashboardConfig, ProjectStatus } from "./dashboard.ts";
 import type {
   AuthoritativeState,
   BlockingIssue,
+  ExclusiveWrite,
   GateCapabilities,
   GateMode,
   PublicTaskStorageStatus,
   RecoveryGateSnapshot,
+  RunningWrite,
   TaskStorageStatus,
 } from "./health.ts";
 import type { ReconciliationOutlook } from "./reconciliation.ts";
@@ -136,7 +138,11 @@ export interface RecoveryOverview {
   currentState: RecoveryCurrentState;
   recoverySources: RecoverySourceCounts;
   transactions: { total: number; pending: number; invalid: number; items: RecoveryTransactionSummary[] };
-  dataWriteQueue: { pendingCount: number; activeOperation: unknown; exclusiveOperation: unknown };
+  dataWriteQueue: {
+    pendingCount: number;
+    activeOperation: (RunningWrite & { startedAt: string }) | null;
+    exclusiveOperation: (ExclusiveWrite & { reservedAt: string; startedAt: string | null }) | null;
+  };
   capabilities: RecoveryCapabilities;
 }
 
@@ -335,7 +341,7 @@ export interface RecoveryApplyResult {
   tasksChecksum: string;
   revision: number;
   nextTaskNumber: number;
-  taskStorage: Partial<TaskStorageStatus>;
+  taskStorage: TaskStorageStatus;
   protection: RestoreProtection;
   transactionId: string;
   restoreMode: RestoreMode;

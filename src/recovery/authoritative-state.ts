@@ -1,7 +1,7 @@
 /** Whether the stored data may be trusted for normal work. It only judges: the start and the restore tell the gate. */
 
 import { errorCode } from "../../model/coded-error.ts";
-import type { AuthoritativeArea, AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
+import type { AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
 import { getDataFolder } from "../storage/data-folder.ts";
 import {
   cleanupStaleTransactionTempFiles,
@@ -24,14 +24,11 @@ import {
 export { classifyFailure } from "./failed-check.ts";
 export type { AuthoritativePair } from "./stored-data.ts";
 
-/** What is known of the task store: little when not even its start could run. */
-export type TaskStorageFacts = Partial<TaskStorageStatus>;
-
 export interface AuthoritativeStateServiceOptions {
   dataFolder?: string;
   dataWriteQueue?: Pick<DataWriteQueue, "getStatus">;
-  taskStorageStatusProvider?: () => TaskStorageFacts;
-  reloadTaskStorage?: () => TaskStorageFacts;
+  taskStorageStatusProvider?: () => TaskStorageStatus;
+  reloadTaskStorage?: () => TaskStorageStatus;
 }
 
 export interface RecoveredTransactions {
@@ -54,7 +51,7 @@ export interface ValidationOptions {
   expectedTasksChecksum?: string;
   expectedRevision?: number;
   /** Without it the store is asked or, with `reloadTaskStorage`, reads its files anew. */
-  taskStorage?: TaskStorageFacts;
+  taskStorage?: TaskStorageStatus;
   reloadTaskStorage?: boolean;
   queueProfile?: QueueExpectation["profile"];
   operationId?: string;
@@ -69,7 +66,7 @@ export interface ValidationSuccess extends Verdict {
   ok: true;
   primaryState: "healthy";
   pair: AuthoritativePair;
-  taskStorage: TaskStorageFacts;
+  taskStorage: TaskStorageStatus;
 }
 
 export interface ValidationFailure extends Verdict {
@@ -81,11 +78,14 @@ export interface ValidationFailure extends Verdict {
 
 export type AuthoritativeValidationResult = ValidationSuccess | ValidationFailure;
 export type AuthoritativeStateService = ReturnType<typeof createAuthoritativeStateService>;
+type Areas = Required<AuthoritativeState>;
 
 const DATA_FOLDER = getDataFolder();
 
 /** What a failed check leaves of its area, and what the failure counts as unless the error names it. */
-const FAILED_CHECKS: Record<AuthoritativeArea, { stage: CheckStage; status: string; code?: string }> = {
+const FAILED_CHECKS: {
+  [Area in keyof Areas]: { stage: CheckStage; status: Areas[Area]["status"]; code?: string };
+} = {
   filesystem: { stage: "filesystem", status: "unavailable" },
   transactions: { stage: "transactions", status: "blocked" },
   config: { stage: "config", status: "invalid" },
@@ -116,7 +116,7 @@ export function createAuthoritativeStateService({
     throw new AuthoritativeStateError(message, "WRITE_QUEUE_UNAVAILABLE", null, "queue");
   }
 
-  function readTaskStorage({ taskStorage, reloadTaskStorage: isReload }: ValidationOptions): TaskStorageFacts {
+  function readTaskStorage({ taskStorage, reloadTaskStorage: isReload }: ValidationOptions): TaskStorageStatus {
     const facts = taskStorage ?? (isReload ? reloadTaskStorage : taskStorageStatusProvider)?.();
     if (facts) return facts;
     if (isReload) {
@@ -133,12 +133,13 @@ export function createAuthoritativeStateService({
     let stage: CheckStage = "authoritative";
     let pair: AuthoritativePair | undefined;
 
-    function check<Result>(area: AuthoritativeArea, run: () => Result): Result {
+    function check<Result>(area: keyof Areas, run: () => Result): Result {
       try {
         return run();
       } catch (error) {
         const { stage: usualStage, status, code } = FAILED_CHECKS[area];
-        areas[area] = code ? { status, code: errorCode(error) ?? code } : { status };
+        const verdict = code ? { status, code: errorCode(error) ?? code } : { status };
+        Object.assign(areas, { [area]: verdict });
         stage = stageOf(error, usualStage);
         throw error;
       }
@@ -146,7 +147,7 @@ export function createAuthoritativeStateService({
 
     try {
       if (options.verifyFilesystem !== false) areas.filesystem = check("filesystem", verifyFilesystem);
-      if (options.recoverTransactions) areas.transactions = { ...check("transactions", recoverTransactions) };
+      if (options.recoverTransactions) areas.transactions = check("transactions", recoverTransactions);
 
       const config = check("config", () => readValidatedConfig(dataFolder));
       const configCreated = options.configBootstrapCreated === true;
@@ -170,7 +171,7 @@ export function createAuthoritativeStateService({
       areas.taskStore = { status: "ready", revision };
 
       const { queueProfile: profile, operationId } = options;
-      areas.dataWriteQueue = { ...check("dataWriteQueue", () => verifyQueue({ profile, operationId })) };
+      areas.dataWriteQueue = check("dataWriteQueue", () => verifyQueue({ profile, operationId }));
       return { ok: true, primaryState: "healthy", blockingIssues: [], authoritativeState: areas, pair, taskStorage };
     } catch (error) {
       return { ok: false, ...classifyFailure(error, stage), authoritativeState: areas, pair };
@@ -181,7 +182,7 @@ export function createAuthoritativeStateService({
 }
 
 /** The task store must have taken over exactly the tasks that lie on the disk. */
-function assertTaskStoreReady(taskStorage: TaskStorageFacts, expectedRevision: number, stage: CheckStage): void {
+function assertTaskStoreReady(taskStorage: TaskStorageStatus, expectedRevision: number, stage: CheckStage): void {
   const { status, code = null, revision = null } = taskStorage;
   if (status !== "ready") {
     const message = "Task Store не перешёл в ready state.";

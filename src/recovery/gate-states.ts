@@ -130,7 +130,7 @@ function normalizeIssue({ code, message, sourceCode, retryable }: Partial<Blocki
 
 /** A verdict on every area: "unchecked" where none is given. */
 export function createBaseAuthoritativeState(verdicts: AuthoritativeState = {}): Required<AuthoritativeState> {
-  const unchecked = { status: "unchecked" };
+  const unchecked = { status: "unchecked" } as const;
   return {
     config: unchecked,
     tasks: unchecked,

@@ -1,20 +1,14 @@
-import type { DataWriteOperation, DataWriteQueue, ExclusiveReservation } from "../storage/write-queue.ts";
+import type { WriteQueueFacts } from "../../model/health.ts";
+import type { DataWriteQueue } from "../storage/write-queue.ts";
 import { AuthoritativeStateError } from "./failed-check.ts";
 
 export interface QueueExpectation {
   /** "idle": nothing runs or waits. "exclusive": nothing but the given exclusive operation. */
-  profile?: "idle" | "exclusive";
+  profile?: WriteQueueFacts["profile"];
   operationId?: string | null;
 }
 
-interface QueueFacts {
-  profile: string;
-  pendingCount: number;
-  activeOperation: DataWriteOperation | null;
-  exclusiveOperation: Pick<ExclusiveReservation, "id" | "type" | "state"> | null;
-}
-
-export type QueueVerdict = { status: "ready" } & QueueFacts;
+export type QueueVerdict = { status: "ready" } & WriteQueueFacts;
 
 /** Raises unless the queue is in the expected state. */
 export function verifyQueueStatus(
@@ -22,7 +16,7 @@ export function verifyQueueStatus(
   { profile = "idle", operationId = null }: QueueExpectation = {},
 ): QueueVerdict {
   const { pendingCount, activeOperation: active, exclusiveOperation: exclusive } = queue.getStatus();
-  const facts: QueueFacts = {
+  const facts: WriteQueueFacts = {
     profile,
     pendingCount,
     activeOperation: active && { id: active.id, type: active.type, exclusive: active.exclusive },

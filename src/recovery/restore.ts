@@ -145,14 +145,14 @@ function confirmIdleQueue(
 ): ValidationSuccess {
   const { authoritativeState } = verdict;
   try {
-    const dataWriteQueue = { ...storedData.verifyQueue() };
+    const dataWriteQueue = storedData.verifyQueue();
     return { ...verdict, authoritativeState: { ...authoritativeState, dataWriteQueue } };
   } catch (error) {
-    const dataWriteQueue = { status: "unavailable", code: errorCode(error) ?? "WRITE_QUEUE_UNAVAILABLE" };
+    const code = errorCode(error) ?? "WRITE_QUEUE_UNAVAILABLE";
     const failure: ValidationFailure = {
       ok: false,
       ...classifyFailure(error, "queue"),
-      authoritativeState: { ...authoritativeState, dataWriteQueue },
+      authoritativeState: { ...authoritativeState, dataWriteQueue: { status: "unavailable", code } },
       pair: verdict.pair,
     };
     const message = "Authoritative queue state после Recovery не подтверждён.";

@@ -1,17 +1,12 @@
 import path from "node:path";
 import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
-import type { RecoveryGateSnapshot } from "../../model/health.ts";
+import type { RecoveryGateSnapshot, TaskStorageStatus } from "../../model/health.ts";
 import { type CardIdMigrationResult, initializeStableCardIds } from "../storage/card-id-startup.ts";
 import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "../storage/config-store.ts";
 import { disk } from "../storage/disk.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
-import {
-  classifyFailure,
-  createAuthoritativeStateService,
-  type RecoveredTransactions,
-  type TaskStorageFacts,
-} from "./authoritative-state.ts";
+import { classifyFailure, createAuthoritativeStateService, type RecoveredTransactions } from "./authoritative-state.ts";
 import { recoveryGate as processGate, type RecoveryGate } from "./gate.ts";
 import { createBaseAuthoritativeState, type RecoveryTransition } from "./gate-states.ts";
 import { inspectConfigHistoryEvidence, inspectTaskHistoryEvidence } from "./history-evidence.ts";
@@ -21,7 +16,7 @@ export interface StartupOptions {
   dataFolder?: string;
   legacyConfigPath?: string;
   recoveryGate?: Pick<RecoveryGate, "beginStartup" | "enterNormal" | "enterRecovery">;
-  tasksStore?: Pick<TasksStore, "initializeTasksStorage">;
+  tasksStore?: Pick<TasksStore, "getTasksStorageStatus" | "initializeTasksStorage">;
 }
 
 export interface StartupResult {
@@ -30,7 +25,7 @@ export interface StartupResult {
   gate: RecoveryGateSnapshot;
   /** Null when the start ended before that step. */
   migrationResult: CardIdMigrationResult | null;
-  storageStatus: TaskStorageFacts | null;
+  storageStatus: TaskStorageStatus | null;
   /** Only after a start that ended well. */
   backupRetention?: BackupRetentionResult;
 }
@@ -50,7 +45,7 @@ export function createStartupService(options: StartupOptions = {}) {
     gate.beginStartup();
     const areas = createBaseAuthoritativeState();
     let migrationResult: CardIdMigrationResult | null = null;
-    let storageStatus: TaskStorageFacts | null = null;
+    let storageStatus: TaskStorageStatus | null = null;
     const stayClosed = (failure: RecoveryTransition): StartupResult => {
       return { ok: false, gate: gate.enterRecovery(failure), migrationResult, storageStatus };
     };
@@ -127,11 +122,12 @@ export function createStartupService(options: StartupOptions = {}) {
   }
 
   /** The files are judged next, so a store that can't even start only leaves word of it. */
-  function startTasksStore(allowCreateMissingTasks: boolean): TaskStorageFacts {
+  function startTasksStore(allowCreateMissingTasks: boolean): TaskStorageStatus {
     try {
       return tasksStore.initializeTasksStorage({ allowCreateMissingTasks });
     } catch (error) {
-      return { status: "blocked", code: errorCode(error) ?? "TASKS_STORAGE_BLOCKED", message: errorMessage(error) };
+      const code = errorCode(error) ?? "TASKS_STORAGE_BLOCKED";
+      return { ...tasksStore.getTasksStorageStatus(), status: "blocked", code, message: errorMessage(error) };
     }
   }
 

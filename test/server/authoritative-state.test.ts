@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { TaskStorageStatus } from "../../model/health.ts";
 import { createAuthoritativeStateService, type ValidationOptions } from "../../src/recovery/authoritative-state.ts";
 import { createRecoveryGate } from "../../src/recovery/gate.ts";
 import { createStartupService } from "../../src/recovery/startup.ts";
@@ -11,8 +12,12 @@ import { createMemoryDisk } from "./memory-disk.ts";
 const dataFolder = "/data";
 const wrong = "0".repeat(64);
 
+interface Question extends Omit<ValidationOptions, "taskStorage"> {
+  taskStorage?: Partial<TaskStorageStatus>;
+}
+
 /** What a restore asks after it has written, and the verdict that it must get. */
-const questions: [what: string, question: ValidationOptions, primaryState: string, sourceCode?: string][] = [
+const questions: [what: string, question: Question, primaryState: string, sourceCode?: string][] = [
   ["what it wrote", { expectedRevision: 1 }, "healthy"],
   [
     "another configuration",
@@ -57,9 +62,10 @@ test("a restore is confirmed only when the disk, the task store and the write qu
   const service = createAuthoritativeStateService({ dataFolder, dataWriteQueue, reloadTaskStorage });
 
   for (const [what, question, primaryState, sourceCode] of questions) {
+    const taskStorage = question.taskStorage && { ...tasksStore.getTasksStorageStatus(), ...question.taskStorage };
     const verdict = await dataWriteQueue.enqueueExclusive(({ id: operationId }) => {
       const always = { recoverTransactions: true, reloadTaskStorage: true, queueProfile: "exclusive" } as const;
-      return service.validate({ ...always, operationId, ...question });
+      return service.validate({ ...always, operationId, ...question, taskStorage });
     });
     assert.deepEqual([verdict.primaryState, verdict.blockingIssues[0]?.sourceCode], [primaryState, sourceCode], what);
     assert.equal(verdict.ok, primaryState === "healthy", what);

@@ -93,7 +93,7 @@ test("one restore runs at a time, and only its own end counts", () => {
 });
 
 test("a restore ends as its verdict on the data says", () => {
-  const authoritativeState = { config: { status: "ready" } };
+  const authoritativeState = { config: { status: "ready" } } as const;
   const issue = { code: "CONFIG_INVALID", message: "…", sourceCode: null, retryable: true };
   const cases = [
     { outcome: { authoritativeResult: { ok: true, authoritativeState } }, ends: ["normal", "healthy", 0] },
