@@ -18,7 +18,9 @@ export function createLinkButton(link: LinkRecord): HTMLButtonElement {
     secondaryText !== "" && element("span", { class: "link-button-secondary" }, secondaryText),
   );
   button.title = link.value || link.label;
-  button.addEventListener("click", () => {
+  button.addEventListener("click", (event) => {
+    // The second click of a double click opens nothing more, nor the row that has just moved under the pointer.
+    if (event.detail > 1) return;
     if (link.type === "url") openWebLink(link);
     else void openOnComputer(link, button);
   });

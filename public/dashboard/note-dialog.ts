@@ -58,7 +58,8 @@ function openCardNoteDialog(blockIndex: number): void {
     const lostParts = getExceededNoteLimits(readWholeNote(editor)).map((limit) => LIMITS[limit]);
     if (lostParts.length > 0) {
       const message = `${lostParts.join(" ")} Сократи заметку, чтобы ничего не потерять.`;
-      showNotification({ type: "error", title: "Заметка не сохранена", message, duration: 0 });
+      showNotification({ type: "error", title: "Заметка не сохранена", message, duration: 8000 });
+      editor.focus();
       return;
     }
     const note = readCardNote(editor);
