@@ -4,7 +4,7 @@
  * whether a document changed is decided by comparing texts.
  */
 
-import { isPlainObject, type JsonObject } from "./json.ts";
+import { cloneJson, isPlainObject, type JsonObject } from "./json.ts";
 import { DEFAULT_SETTINGS } from "./task-defaults.ts";
 import {
   type AttachmentRecord,
@@ -135,7 +135,7 @@ export function defaultIfUndefined<Value, Fallback>(value: Value | undefined, fa
 }
 
 function copyRecord(value: unknown): JsonObject {
-  return isPlainObject(value) ? { ...value } : {};
+  return isPlainObject(value) ? cloneJson(value) : {};
 }
 
 function setDefault(record: JsonObject, name: string, fallback: unknown): void {

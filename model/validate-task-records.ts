@@ -28,7 +28,8 @@ export function validateTasks(
   state.tasks.forEach((task, index) => {
     if (!isPlainObject(task)) refuse("TASK_RECORD_INVALID", "Task должен быть объектом.", { index });
     const { id, number } = task;
-    if (typeof id !== "string" || !TASK_ID_PATTERN.test(id)) {
+    const isKnown = known.has(task);
+    if (!isKnown && (typeof id !== "string" || !TASK_ID_PATTERN.test(id))) {
       refuse("TASK_ID_INVALID", "Task содержит некорректный ID.", { index, id });
     }
     if (ids.has(id)) refuse("TASK_ID_DUPLICATE", `Повторяющийся task ID: ${id}`, { id });
@@ -38,7 +39,7 @@ export function validateTasks(
     }
     if (numbers.has(number)) refuse("TASK_NUMBER_DUPLICATE", `Повторяющийся TASK number: ${number}`, { number });
     numbers.add(number);
-    if (known.has(task)) return;
+    if (isKnown) return;
     validateFields(task, statuses);
     validateTimestamps(task);
     validateTerminalState(task, state.settings);

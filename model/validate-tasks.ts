@@ -1,7 +1,7 @@
 /** The one way in which a task document enters the program or is written: normalised, then checked rule by rule. */
 
 import type { DashboardConfig } from "./dashboard.ts";
-import { isPlainObject, isSameJson, type JsonObject } from "./json.ts";
+import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "./json.ts";
 import { normalizeProjectAppearance, normalizeSettings, normalizeStatus, normalizeTask } from "./normalize-task.ts";
 import { getStatusMap } from "./task-selectors.ts";
 import { refuse } from "./task-validation-error.ts";
@@ -31,18 +31,23 @@ export function normalizeAndValidateTasksState(state: unknown, options: TaskVali
   return validateTasksState(normalizeTasksState(state, options), options);
 }
 
+/** Shares nothing with the document that it is given. */
 export function normalizeTasksState(state: unknown, { previous }: TaskValidationOptions = {}): TaskState {
   assertRootShape(state);
   assertNestedShapes(state);
   const known = new Map(previous?.tasks.map((task) => [task.id as unknown, task]));
+  const { tasks, ...rest } = state;
   return {
     ...state,
+    ...cloneJson(rest),
     settings: normalizeSettings(state.settings),
     statuses: state.statuses.map(normalizeStatus),
     projectAppearance: normalizeProjectAppearance(state.projectAppearance),
-    tasks: state.tasks.map((task) => {
-      const same = known.get(task.id);
-      return same && isSameJson(task, same) ? same : normalizeTask(task);
+    tasks: tasks.map((task, index) => {
+      const same = isPlainObject(task) ? known.get(task.id) : undefined;
+      if (same && isSameJson(task, same)) return same;
+      assertTaskShape(task, index);
+      return normalizeTask(task);
     }),
   } as TaskState;
 }
@@ -63,7 +68,7 @@ interface RootShape extends JsonObject {
   settings: JsonObject;
   statuses: unknown[];
   projectAppearance: JsonObject;
-  tasks: JsonObject[];
+  tasks: unknown[];
 }
 
 function assertRootShape(state: unknown): asserts state is RootShape {
@@ -88,7 +93,7 @@ function assertRootShape(state: unknown): asserts state is RootShape {
 }
 
 /** Before normalisation, which would read a value of the wrong shape as an empty one. */
-function assertNestedShapes({ settings, statuses, projectAppearance, tasks }: RootShape): void {
+function assertNestedShapes({ settings, statuses, projectAppearance }: RootShape): void {
   for (const fieldName of ["dateFields", "board", "widget"]) {
     if (isWrongRecord(settings[fieldName])) {
       refuse("TASKS_SETTINGS_INVALID", `settings.${fieldName} должен быть объектом.`, { fieldName });
@@ -110,7 +115,6 @@ function assertNestedShapes({ settings, statuses, projectAppearance, tasks }: Ro
       refuse("TASK_PROJECT_APPEARANCE_RECORD_INVALID", message, { projectId });
     }
   }
-  tasks.forEach(assertTaskShape);
 }
 
 function assertTaskShape(task: unknown, taskIndex: number): void {

@@ -5,6 +5,7 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
+import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
 import { StoredText } from "../storage/stored-text.ts";
@@ -18,7 +19,7 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import { createNextState, type StoredPair, validateConfigTasksPairTexts } from "./stored-pair.ts";
+import { type StoredPair, validateConfigTasksPairTexts } from "./stored-pair.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
 export interface CoordinatedMutationOptions {
@@ -160,7 +161,7 @@ function createNextPair(
   const config = normalizeAndValidateCompleteConfig(nextConfig);
   const configText = new StoredText(serializeJson(config));
   const { revision } = previous.state;
-  const state = createNextState({ ...nextState, revision }, previous.state, config);
+  const state = normalizeAndValidateTasksState({ ...nextState, revision }, { config, previous: previous.state });
   if (isSameJson(state, previous.state)) return { ...previous, config, configText };
   state.revision = revision + 1;
   return { config, configText, state, tasksText: serializeTasksState(state) };

@@ -2,7 +2,6 @@
 
 import path from "node:path";
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import { cloneJson } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
 import { parseJsonText } from "../storage/atomic-json.ts";
@@ -63,14 +62,6 @@ export function createStoredPairReader(dataFolder: string) {
       known = pair;
     },
   };
-}
-
-/** The valid state that follows: unchanged tasks are the stored records themselves, nothing else is shared with anybody. */
-export function createNextState(candidate: unknown, previous: TaskState, config: DashboardConfig): TaskState {
-  const state = normalizeAndValidateTasksState(candidate, { config, previous });
-  const stored = new Set(previous.tasks);
-  const { tasks, ...rest } = state;
-  return { ...state, ...cloneJson(rest), tasks: tasks.map((task) => (stored.has(task) ? task : cloneJson(task))) };
 }
 
 /** Raises the first fault of two texts that are to stand beside each other. */

@@ -4,6 +4,7 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
+import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { writeTextAtomic } from "../storage/atomic-json.ts";
 import { verifyStoredText } from "../storage/stored-text.ts";
 import { settleFailedWrite } from "./failed-write.ts";
@@ -17,7 +18,7 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import { createNextState, type StoredPair } from "./stored-pair.ts";
+import type { StoredPair } from "./stored-pair.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
 export type TaskChangePhase =
@@ -134,7 +135,7 @@ function createNextPair(previous: StoredPair, candidate: unknown): StoredPair {
     throw new TaskStoreError("TASKS_MUTATION_RESULT_INVALID", message);
   }
   candidate.revision = previous.state.revision + 1;
-  const state = createNextState(candidate, previous.state, previous.config);
+  const state = normalizeAndValidateTasksState(candidate, { config: previous.config, previous: previous.state });
   return { ...previous, state, tasksText: serializeTasksState(state) };
 }
 
