@@ -22,12 +22,10 @@ import {
 } from "./stored-data.ts";
 
 export { classifyFailure } from "./failed-check.ts";
-export type { AuthoritativePair } from "./stored-data.ts";
 
 export interface AuthoritativeStateServiceOptions {
   dataFolder?: string;
   dataWriteQueue?: Pick<DataWriteQueue, "getStatus">;
-  taskStorageStatusProvider?: () => TaskStorageStatus;
   reloadTaskStorage?: () => TaskStorageStatus;
 }
 
@@ -50,9 +48,8 @@ export interface ValidationOptions {
   expectedConfigChecksum?: string;
   expectedTasksChecksum?: string;
   expectedRevision?: number;
-  /** Without it the store is asked or, with `reloadTaskStorage`, reads its files anew. */
+  /** Without it the task store reads its files anew. */
   taskStorage?: TaskStorageStatus;
-  reloadTaskStorage?: boolean;
   queueProfile?: QueueExpectation["profile"];
   operationId?: string;
 }
@@ -98,7 +95,6 @@ const FAILED_CHECKS: {
 export function createAuthoritativeStateService({
   dataFolder = DATA_FOLDER,
   dataWriteQueue,
-  taskStorageStatusProvider,
   reloadTaskStorage,
 }: AuthoritativeStateServiceOptions = {}) {
   const verifyFilesystem = () => verifyFilesystemAccess(dataFolder);
@@ -116,15 +112,10 @@ export function createAuthoritativeStateService({
     throw new AuthoritativeStateError(message, "WRITE_QUEUE_UNAVAILABLE", null, "queue");
   }
 
-  function readTaskStorage({ taskStorage, reloadTaskStorage: isReload }: ValidationOptions): TaskStorageStatus {
-    const facts = taskStorage ?? (isReload ? reloadTaskStorage : taskStorageStatusProvider)?.();
-    if (facts) return facts;
-    if (isReload) {
-      const message = "Task Store reload provider недоступен.";
-      throw new AuthoritativeStateError(message, "RECOVERY_RELOAD_UNAVAILABLE", null, "reload");
-    }
-    const message = "Task Store status provider недоступен.";
-    throw new AuthoritativeStateError(message, "TASK_STORE_STATUS_UNAVAILABLE", null, "task_store");
+  function reloadTasks(): TaskStorageStatus {
+    if (reloadTaskStorage) return reloadTaskStorage();
+    const message = "Task Store reload provider недоступен.";
+    throw new AuthoritativeStateError(message, "RECOVERY_RELOAD_UNAVAILABLE", null, "reload");
   }
 
   /** Takes one area after the other and stops at the first failure. */
@@ -164,9 +155,9 @@ export function createAuthoritativeStateService({
       assertExpected(pair, options);
 
       const taskStorage = check("taskStore", () => {
-        const facts = readTaskStorage(options);
-        assertTaskStoreReady(facts, revision, options.reloadTaskStorage ? "reload" : "task_store");
-        return facts;
+        const status = options.taskStorage ?? reloadTasks();
+        assertTaskStoreReady(status, revision, options.taskStorage ? "task_store" : "reload");
+        return status;
       });
       areas.taskStore = { status: "ready", revision };
 

@@ -13,15 +13,9 @@ import { type LegacyMigrationResult, migrateLegacyConfig } from "../storage/lega
 import { buildReconciliationPlan, reconcileLegacyTasks } from "../tasks/legacy-reconciliation.ts";
 import type { CurrentState } from "./current-state.ts";
 import type { CopiedDocuments } from "./earlier-copy.ts";
+import type { AuthoritativePair } from "./stored-data.ts";
 
-export interface RecoveryTargetPair {
-  config: DashboardConfig;
-  configText: string;
-  configChecksum: string;
-  state: TaskState;
-  tasksText: string;
-  tasksChecksum: string;
-}
+export type RecoveryTargetPair = AuthoritativePair;
 
 /** What a copy of the dashboard alone comes to. */
 export interface LegacyMigrationPreview {

@@ -108,7 +108,6 @@ async function writeRestore(
   tokens.consume(previewToken);
   const verdict = storedData.validate({
     recoverTransactions: true,
-    reloadTaskStorage: true,
     queueProfile: "exclusive",
     operationId,
     expectedConfigChecksum: target.configChecksum,

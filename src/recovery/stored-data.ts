@@ -88,7 +88,3 @@ export function joinPair(config: CheckedConfig, tasks: CheckedTasks): Authoritat
     tasksChecksum: tasks.checksum,
   };
 }
-
-export function readAndValidateAuthoritativePair(dataFolder = DATA_FOLDER): AuthoritativePair {
-  return joinPair(readValidatedConfig(dataFolder), readStructurallyValidatedTasks(dataFolder));
-}

@@ -12,8 +12,9 @@ import { createMemoryDisk } from "./memory-disk.ts";
 const dataFolder = "/data";
 const wrong = "0".repeat(64);
 
-interface Question extends Omit<ValidationOptions, "taskStorage"> {
-  taskStorage?: Partial<TaskStorageStatus>;
+interface Question extends ValidationOptions {
+  /** What the task store says after it has read the files. */
+  reloaded?: Partial<TaskStorageStatus>;
 }
 
 /** What a restore asks after it has written, and the verdict that it must get. */
@@ -34,19 +35,19 @@ const questions: [what: string, question: Question, primaryState: string, source
   ["another revision", { expectedRevision: 2 }, "authoritative_reload_failed", "AUTHORITATIVE_REVISION_MISMATCH"],
   [
     "a task store that stayed behind",
-    { taskStorage: { status: "ready", revision: 7 } },
+    { reloaded: { status: "ready", revision: 7 } },
     "authoritative_reload_failed",
     "AUTHORITATIVE_TASK_STORE_REVISION_MISMATCH",
   ],
   [
     "a task store that refused the files",
-    { taskStorage: { status: "blocked", code: "INVALID_JSON" } },
+    { reloaded: { status: "blocked", code: "INVALID_JSON" } },
     "authoritative_reload_failed",
     "INVALID_JSON",
   ],
   [
     "a task store that can't reach the files",
-    { taskStorage: { status: "blocked", code: "EPERM" } },
+    { reloaded: { status: "blocked", code: "EPERM" } },
     "filesystem_unavailable",
     "EPERM",
   ],
@@ -58,15 +59,13 @@ test("a restore is confirmed only when the disk, the task store and the write qu
   const tasksStore = createTasksStore({ dataFolder });
   createStartupService({ dataFolder, tasksStore, recoveryGate: createRecoveryGate() }).runStartup();
   const dataWriteQueue = getDataWriteQueue(dataFolder);
-  const { reloadTasksStorage: reloadTaskStorage } = tasksStore;
-  const service = createAuthoritativeStateService({ dataFolder, dataWriteQueue, reloadTaskStorage });
 
-  for (const [what, question, primaryState, sourceCode] of questions) {
-    const taskStorage = question.taskStorage && { ...tasksStore.getTasksStorageStatus(), ...question.taskStorage };
-    const verdict = await dataWriteQueue.enqueueExclusive(({ id: operationId }) => {
-      const always = { recoverTransactions: true, reloadTaskStorage: true, queueProfile: "exclusive" } as const;
-      return service.validate({ ...always, operationId, ...question, taskStorage });
-    });
+  for (const [what, { reloaded, ...question }, primaryState, sourceCode] of questions) {
+    const reloadTaskStorage = () => ({ ...tasksStore.reloadTasksStorage(), ...reloaded });
+    const service = createAuthoritativeStateService({ dataFolder, dataWriteQueue, reloadTaskStorage });
+    const verdict = await dataWriteQueue.enqueueExclusive(({ id: operationId }) =>
+      service.validate({ recoverTransactions: true, queueProfile: "exclusive", operationId, ...question }),
+    );
     assert.deepEqual([verdict.primaryState, verdict.blockingIssues[0]?.sourceCode], [primaryState, sourceCode], what);
     assert.equal(verdict.ok, primaryState === "healthy", what);
   }
