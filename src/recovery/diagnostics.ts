@@ -64,9 +64,9 @@ export function createRecoveryDiagnosticBundle(options: CreateDiagnosticBundleOp
   const directoryPath = path.join(dataFolder, DIAGNOSTICS_FOLDER_NAME, `${createTimestamp(createdAt)}_${id}`);
   const config = readStoredText(path.join(dataFolder, "config.json"));
   const tasks = readStoredText(path.join(dataFolder, "tasks.json"));
-  ensureFolder(directoryPath);
   let diagnostic: DiagnosticManifest;
   try {
+    ensureFolder(directoryPath);
     diagnostic = {
       diagnosticVersion: 1,
       id,
