@@ -44,41 +44,13 @@ const TEXTS = {
 /** The form for a new link and for one that exists. */
 export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: LinkFormOptions): HTMLFormElement {
   const texts = TEXTS[mode];
-  const typePicker = createLinkTypePicker(initialLink.type);
-  const typeSelect = typePicker.select;
-  const valueInput = element("input", {
-    class: "input",
-    value: initialLink.value,
-    autocomplete: "off",
-    spellcheck: "false",
-  });
-  const labelInput = element("input", { class: "input", value: initialLink.label, placeholder: "Название ссылки" });
-  const pathPicker = createPathPickerButton(typeSelect, valueInput);
-  const valueRow = element("div", { class: "link-form-value" }, valueInput, pathPicker);
-  const valueField = createLinkFormField("", valueInput, "", valueRow);
-  const labelHint = "Название создаётся автоматически. Его можно заменить своим.";
-  const labelField = createLinkFormField("Название", labelInput, labelHint);
-  connectTypeHints(typeSelect, valueInput, valueField);
-  connectAutoLinkLabel(labelInput, typeSelect, valueInput);
-
-  const message = element("p", { class: "link-form-message", "aria-live": "polite" });
+  const { typeSelect, valueInput, labelInput, fields } = createFields(initialLink);
+  const message = createMessage([valueInput, labelInput]);
   const cancelButton = createSmallButton("Отмена");
   const saveButton = createButton("button button-primary");
   saveButton.type = "submit";
   let isSaving = false;
 
-  function showMessage(glyph: "!" | "i", text: string, failedInput?: HTMLInputElement): void {
-    clearMessage();
-    message.classList.toggle("link-form-message-error", glyph === "!");
-    message.replaceChildren(icon(glyph), text);
-    failedInput?.classList.add("input-invalid");
-    failedInput?.focus();
-    message.parentElement?.scrollIntoView({ block: "nearest" });
-  }
-  function clearMessage(): void {
-    message.replaceChildren();
-    for (const input of [valueInput, labelInput]) input.classList.remove("input-invalid");
-  }
   function updateSaveButton(): void {
     saveButton.replaceChildren(...(isSaving ? ["Сохраняю..."] : [icon(texts.saveGlyph), texts.save]));
     saveButton.disabled = isSaving || valueInput.value.trim() === "";
@@ -88,32 +60,31 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
     const type = typeSelect.value;
     const value = normalizeLinkFormValue(type, valueInput.value);
     if (!value) {
-      showMessage("!", type === "url" ? "Укажи корректный адрес сайта." : "Укажи путь или команду.", valueInput);
+      message.show("!", type === "url" ? "Укажи корректный адрес сайта." : "Укажи путь или команду.", valueInput);
       return;
     }
     const label = labelInput.value.trim() || generateLinkLabel(type, value).trim();
     if (!label) {
-      showMessage("!", "Укажи название ссылки.", labelInput);
+      message.show("!", "Укажи название ссылки.", labelInput);
       return;
     }
     // A disabled button would lose the focus.
     if (document.activeElement === saveButton) valueInput.focus();
     isSaving = true;
     updateSaveButton();
-    showMessage("i", "Сохраняю изменения...");
+    message.show("i", "Сохраняю изменения...");
     try {
       await onSave({ label, type, value });
     } catch (error) {
       console.error(error);
       isSaving = false;
       updateSaveButton();
-      showMessage("!", getErrorMessage(error, texts.failure));
+      message.show("!", getErrorMessage(error, texts.failure));
       if (document.activeElement === document.body) valueInput.focus();
     }
   }
 
   for (const input of [valueInput, labelInput]) {
-    input.addEventListener("input", clearMessage);
     input.addEventListener("keydown", (event) => {
       if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
       event.preventDefault();
@@ -122,13 +93,15 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
       else onCancel();
     });
   }
-  typeSelect.addEventListener("change", clearMessage);
+  typeSelect.addEventListener("change", message.clear);
   valueInput.addEventListener("input", updateSaveButton);
   cancelButton.addEventListener("click", onCancel);
   updateSaveButton();
+  const firstInput = initialLink.value === "" ? valueInput : labelInput;
   setTimeout(() => {
-    (initialLink.value === "" ? valueInput : labelInput).focus();
-    if (initialLink.value !== "") labelInput.select();
+    // The whole form is scrolled into view, which a scroll to its input would disturb.
+    firstInput.focus({ preventScroll: true });
+    firstInput.select();
   });
 
   const form = element(
@@ -141,21 +114,52 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
       element("h3", { class: "form-title" }, texts.title),
       element("p", { class: "form-subtitle", title: texts.subtitle }, texts.subtitle),
     ),
-    typePicker.element,
-    valueField.element,
-    element(
-      "div",
-      { class: "link-form-columns" },
-      labelField.element,
-      createLinkFormPreview(labelInput, typeSelect, valueInput),
-    ),
-    element("div", { class: "form-actions" }, message, cancelButton, saveButton),
+    ...fields,
+    element("div", { class: "form-actions" }, message.element, cancelButton, saveButton),
   );
   form.addEventListener("submit", (event) => {
     event.preventDefault();
     void submit();
   });
   return form;
+}
+
+function createFields({ label, type, value }: LinkRecord) {
+  const { element: typePicker, select: typeSelect } = createLinkTypePicker(type);
+  const valueInput = element("input", { class: "input", value, autocomplete: "off", spellcheck: "false" });
+  const labelInput = element("input", { class: "input", value: label, placeholder: "Название ссылки" });
+  const pathPicker = createPathPickerButton(typeSelect, valueInput);
+  const valueRow = element("div", { class: "link-form-value" }, valueInput, pathPicker);
+  const valueField = createLinkFormField("", valueInput, "", valueRow);
+  const labelHint = "Название создаётся автоматически. Его можно заменить своим.";
+  const labelField = createLinkFormField("Название", labelInput, labelHint);
+  connectTypeHints(typeSelect, valueInput, valueField);
+  connectAutoLinkLabel(labelInput, typeSelect, valueInput);
+  const preview = createLinkFormPreview(labelInput, typeSelect, valueInput);
+  const columns = element("div", { class: "link-form-columns" }, labelField.element, preview);
+  return { typeSelect, valueInput, labelInput, fields: [typePicker, valueField.element, columns] };
+}
+
+/** The line beside the buttons. What it says is over as soon as one of the inputs changes. */
+function createMessage(inputs: HTMLInputElement[]) {
+  const line = element("p", { class: "link-form-message", "aria-live": "polite" });
+  const clear = () => {
+    line.replaceChildren();
+    for (const input of inputs) input.classList.remove("input-invalid");
+  };
+  for (const input of inputs) input.addEventListener("input", clear);
+  return {
+    element: line,
+    clear,
+    show(glyph: "!" | "i", text: string, failedInput?: HTMLInputElement): void {
+      clear();
+      line.classList.toggle("link-form-message-error", glyph === "!");
+      line.replaceChildren(icon(glyph), text);
+      failedInput?.classList.add("input-invalid");
+      failedInput?.focus();
+      line.parentElement?.scrollIntoView({ block: "nearest" });
+    },
+  };
 }
 
 /** The value as it will be stored; null when it leads nowhere. */

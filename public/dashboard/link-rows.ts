@@ -1,4 +1,4 @@
-import type { LinkRecord } from "../../model/dashboard.ts";
+import type { DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
 import { isSameJson } from "../../model/json.ts";
 import { createButton, createDeleteButton, createIconButton, createSmallButton, labelButton } from "../ui/buttons.ts";
 import { type Child, element } from "../ui/element.ts";
@@ -20,7 +20,7 @@ export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: n
   const key = getLinkEditKey(blockIndex, linkIndex);
   const isDeleted = isEditMode && pendingDeleteLinkKey === key;
   const isEdited = isEditMode && activeEditLinkKey === key;
-  const tools = isDeleted ? createDeleteConfirmation(blockIndex, linkIndex) : createTools(blockIndex, linkIndex);
+  const createControls = isDeleted ? createDeleteConfirmation : createTools;
   return element(
     "div",
     {
@@ -36,9 +36,9 @@ export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: n
       { class: "link-item-row" },
       isEditMode && createDragHandle(blockIndex, linkIndex),
       createLinkButton(link),
-      isEditMode && tools,
+      isEditMode && createControls(blockIndex, linkIndex),
     ),
-    isEdited && !isDeleted && createLinkEditPanel(link, blockIndex, linkIndex),
+    isEdited && createLinkEditPanel(link, blockIndex, linkIndex),
   );
 }
 
@@ -75,16 +75,12 @@ async function deleteLink(blockIndex: number, linkIndex: number): Promise<void> 
   dashboard.pendingDeleteLinkKey = null;
   if (links.length > 1) requestScrollToLink(blockIndex, Math.max(0, linkIndex - 1));
   else requestScrollToBlockBottom(blockIndex);
-  // Drawn at once: a second press on the same button would delete the next link.
-  const options = { undoOnFailure: true, drawFirst: true };
+  const change = (draft: DashboardConfig) => {
+    getActiveWorkspaceBlock(blockIndex, draft)?.links.splice(linkIndex, 1);
+  };
   try {
-    await saveAndRender(
-      "Ссылка удалена",
-      (draft) => {
-        getActiveWorkspaceBlock(blockIndex, draft)?.links.splice(linkIndex, 1);
-      },
-      options,
-    );
+    // Drawn at once: a second press on the same button would delete the next link.
+    await saveAndRender("Ссылка удалена", change, { undoOnFailure: true, drawFirst: true });
   } catch {
     // The status line tells it. The link waits for its confirmation again, if it is still there.
     if (isSameJson(getActiveWorkspaceBlock(blockIndex)?.links[linkIndex], links[linkIndex])) {

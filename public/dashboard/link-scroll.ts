@@ -15,13 +15,11 @@ export function applyScrollAfterRender(): void {
   dashboard.scrollAfterRender = null;
   setTimeout(() => {
     const links = document.querySelector(`.links[data-block-index="${request.blockIndex}"]`);
-    if (request.type === "bottom") {
-      links?.scrollTo(0, links.scrollHeight);
-      return;
-    }
-    const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
-    links
-      ?.querySelector(`.link-item[data-link-index="${request.linkIndex}"]`)
-      ?.scrollIntoView({ block: "nearest", behavior: isStill ? "auto" : "smooth" });
+    const target =
+      request.type === "bottom"
+        ? links?.lastElementChild
+        : links?.querySelector(`.link-item[data-link-index="${request.linkIndex}"]`);
+    const isStill = request.type === "bottom" || matchMedia("(prefers-reduced-motion: reduce)").matches;
+    target?.scrollIntoView({ block: "nearest", behavior: isStill ? "auto" : "smooth" });
   });
 }

@@ -70,17 +70,17 @@ export function createLinkEditPanel(link: LinkRecord, blockIndex: number, linkIn
 
 async function addLink(blockIndex: number, link: LinkRecord): Promise<void> {
   const card = getActiveWorkspaceBlock(blockIndex);
-  if (!card) return;
+  const form = addForm;
   dashboard.activeAddBlockIndex = null;
-  requestScrollToLink(blockIndex, card.links.length);
+  requestScrollToLink(blockIndex, card?.links.length ?? 0);
   const change = (draft: DashboardConfig) => {
     getActiveWorkspaceBlock(blockIndex, draft)?.links.push(link);
   };
   try {
     await saveAndRender("Ссылка добавлена", change, { undoOnFailure: true });
   } catch (error) {
-    const isCardThere = getActiveWorkspaceBlock(blockIndex)?.id === card.id;
-    if (isCardThere) dashboard.activeAddBlockIndex = blockIndex;
+    const isCardThere = getActiveWorkspaceBlock(blockIndex)?.id === card?.id;
+    if (isCardThere && addForm === form) dashboard.activeAddBlockIndex = blockIndex;
     else showUnsavedLink(link);
     render();
     throw error;
@@ -88,6 +88,7 @@ async function addLink(blockIndex: number, link: LinkRecord): Promise<void> {
 }
 
 async function replaceLink(blockIndex: number, linkIndex: number, link: LinkRecord, edited: LinkRecord): Promise<void> {
+  const form = editForm;
   dashboard.activeEditLinkKey = null;
   const change = (draft: DashboardConfig) => {
     getActiveWorkspaceBlock(blockIndex, draft)?.links.splice(linkIndex, 1, edited);
@@ -97,14 +98,14 @@ async function replaceLink(blockIndex: number, linkIndex: number, link: LinkReco
   } catch (error) {
     const current = getActiveWorkspaceBlock(blockIndex)?.links[linkIndex];
     const isLinkThere = isSameJson(current, link) || isSameJson(current, edited);
-    if (isLinkThere) dashboard.activeEditLinkKey = getLinkEditKey(blockIndex, linkIndex);
+    if (isLinkThere && editForm === form) dashboard.activeEditLinkKey = getLinkEditKey(blockIndex, linkIndex);
     else showUnsavedLink(edited);
     render();
     throw error;
   }
 }
 
-/** Another tab's document has taken the place of the form's: what was typed is at least still there to be copied. */
+/** Something else stands in the form's place now. What was typed is at least there to be copied. */
 function showUnsavedLink({ label, value }: LinkRecord): void {
   showNotification({ type: "warning", title: "Ссылка не сохранена", message: `${label}: ${value}`, duration: 0 });
 }
