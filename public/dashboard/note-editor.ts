@@ -65,8 +65,9 @@ function insertForeignText(data: DataTransfer): void {
   if (html === "") return;
   const note = readPastedNote(html);
   const [line, ...others] = getNoteLines(note);
+  if (!line) return; // nothing but pictures
   const caret = getSelection()?.focusNode;
   const isInList = (caret instanceof Element ? caret : caret?.parentElement)?.closest("li") != null;
-  if (line && others.length === 0) insertRuns(line);
+  if (others.length === 0) insertRuns(line);
   else insertNote(isInList ? toList(note) : note);
 }
