@@ -7,7 +7,7 @@
 
 import { errorCode } from "../../model/coded-error.ts";
 import type { CardRecord, DashboardConfig } from "../../model/dashboard.ts";
-import { cloneJson } from "../../model/json.ts";
+import { cloneJson, isSameJson } from "../../model/json.ts";
 import { normalizeWorkspacesConfig } from "../../model/normalize-config.ts";
 import { type DashboardAnswer, DashboardApiError } from "../ui/request.ts";
 
@@ -46,6 +46,8 @@ interface Change {
 
 export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests): SaveQueue {
   let builtOn: string | null = null;
+  /** Sent since the last answer: a save that failed here may have been stored all the same. */
+  let unanswered: DashboardConfig[] = [];
   let waiting: Change[] = [];
   let turnsAhead = 0;
   let lastTurn: Promise<unknown> = Promise.resolve();
@@ -70,12 +72,14 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
       else confirm(sent, answer);
       for (const change of changes) change.resolve();
     } catch (error) {
+      unanswered.push(sent);
       await settleFailure(changes, error);
     }
   }
 
   function adopt(answer: DashboardAnswer<DashboardConfig>): void {
     builtOn = answer.etag;
+    unanswered = [];
     copies.lastAuthoritativeConfig = freeze(normalizeWorkspacesConfig(cloneJson(answer.body)));
     copies.currentConfig = copies.lastAuthoritativeConfig;
   }
@@ -92,8 +96,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
     let error = failure;
     if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT") {
       try {
-        adopt(await requests.loadConfig());
-        rejectAll([...changes, ...takeWaiting()], createConflictError(error));
+        await settleConflict(changes, await requests.loadConfig(), error);
         return;
       } catch (loadFailure) {
         error = loadFailure;
@@ -109,11 +112,27 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
       waiting = [...changes, ...waiting];
       return;
     }
-    for (const change of changes.toReversed()) {
-      if (!change.undoOnFailure) break;
-      copies.currentConfig = change.before;
-    }
+    // What was built on a change that is taken back goes with it.
+    const undone = changes.find((change) => change.undoOnFailure);
+    if (undone) copies.currentConfig = undone.before;
     rejectAll(changes, error);
+  }
+
+  async function settleConflict(
+    changes: Change[],
+    stored: DashboardAnswer<DashboardConfig>,
+    conflict: unknown,
+  ): Promise<void> {
+    const ownCopy = unanswered.find((sent) => isStoredCopy(stored.body, sent));
+    if (ownCopy) {
+      // Nobody else has saved: it is our own earlier save, whose answer was lost.
+      waiting = [...changes, ...waiting];
+      confirm(ownCopy, stored);
+      await sendChanges();
+      return;
+    }
+    adopt(stored);
+    rejectAll([...changes, ...takeWaiting()], createConflictError(conflict));
   }
 
   function takeWaiting(): Change[] {
@@ -185,6 +204,11 @@ function withNewCardIds(config: DashboardConfig, sent: DashboardConfig, saved: D
     }
   }
   return freeze(draft);
+}
+
+/** The server stores what it was sent, and adds what was missing. */
+function isStoredCopy(stored: DashboardConfig, sent: DashboardConfig): boolean {
+  return isSameJson(normalizeWorkspacesConfig(cloneJson(stored)), withNewCardIds(sent, sent, stored));
 }
 
 function cardsOf(config: DashboardConfig): CardRecord[] {

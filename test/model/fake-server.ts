@@ -21,6 +21,8 @@ export function createFakeServer(stored: unknown = {}) {
     saves: [] as DashboardConfig[],
     /** The next save fails with this code. */
     failure: null as string | null,
+    /** The next save is stored, but its answer never arrives. */
+    losesAnswer: false,
     /** Saves that wait for their answer. */
     held: [] as (() => void)[],
     isHolding: false,
@@ -42,6 +44,10 @@ export function createFakeServer(stored: unknown = {}) {
       server.change(() => {
         server.config = identify(normalizeConfig(cloneJson(config)));
       });
+      if (server.losesAnswer) {
+        server.losesAnswer = false;
+        throw new DashboardApiError("", { code: "DASHBOARD_API_NETWORK_ERROR" });
+      }
       return answer();
     },
   };

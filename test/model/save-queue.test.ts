@@ -18,12 +18,14 @@ const rename = (title: string) => (draft: DashboardConfig) => {
   draft.appTitle = title;
 };
 
+const addWorkspace = (draft: DashboardConfig) => {
+  draft.workspaces.push({ id: "new", title: "New", icon: "🌙", blocks: normalizeWorkspaceBlocks([]) });
+};
+
 test("changes made during a save are kept and go out with the next one", async () => {
   const { server, copies, queue } = await open();
   server.isHolding = true;
-  const created = queue.save((draft) => {
-    draft.workspaces.push({ id: "new", title: "New", icon: "🌙", blocks: normalizeWorkspaceBlocks([]) });
-  });
+  const created = queue.save(addWorkspace);
   await Promise.resolve();
   const renamed = queue.save(rename("B"));
   const renamedAgain = queue.save(rename("C"));
@@ -59,7 +61,7 @@ test("a failed save takes back what asked for it and keeps the rest for the next
 });
 
 test("a failed save on which newer changes build is decided by theirs", async () => {
-  const { server, queue } = await open();
+  const { server, queue, title } = await open();
   server.isHolding = true;
   const first = queue.save(rename("B"), { undoOnFailure: true });
   await Promise.resolve();
@@ -71,6 +73,24 @@ test("a failed save on which newer changes build is decided by theirs", async ()
   server.held.shift()?.();
   await Promise.all([first, second]);
   assert.equal(server.config.appTitle, "BC");
+
+  server.failure = "CONFIG_SAVE_FAILED";
+  const together = [queue.save(rename("D"), { undoOnFailure: true }), queue.save(rename("E"))];
+  for (const change of together) await assert.rejects(change);
+  assert.equal(title(), "BC");
+});
+
+test("a change is not repeated because the answer to its save was lost", async () => {
+  const { server, copies, queue } = await open();
+  server.losesAnswer = true;
+  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "DASHBOARD_API_NETWORK_ERROR" });
+  server.failure = "DASHBOARD_API_NETWORK_ERROR";
+  await assert.rejects(queue.save(rename("meanwhile"), { undoOnFailure: true }));
+  assert.deepEqual([server.config.workspaces.length, copies.currentConfig?.workspaces.length], [2, 1]);
+
+  await queue.save(addWorkspace, { undoOnFailure: true });
+  assert.equal(server.config.workspaces.length, 2);
+  assert.deepEqual(copies.currentConfig, server.config);
 });
 
 test("work saved in another tab is never overwritten", async () => {
