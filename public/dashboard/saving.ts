@@ -51,6 +51,8 @@ function showSaveFailure(error: unknown, isDrawn: boolean): void {
       around.showStatus("Режим восстановления: изменение отменено", "warning", 3600);
     } else {
       around.showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
+      // It may have come with a restore, which brings back the tasks as well.
+      page.TamselTasks?.store?.load?.({ force: true }).catch((failure) => console.error(failure));
     }
     return;
   }
