@@ -2,23 +2,6 @@ import type { GateMode, HealthReport } from "../../model/health.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
 import type { RuntimeCapabilities } from "../global.ts";
 
-/** What the page may do before the server has said anything. */
-export const DEFAULT_CAPABILITIES: Readonly<RuntimeCapabilities> = {
-  dashboard: false,
-  taskBoard: false,
-  taskWidget: false,
-  aiBridge: false,
-  aiBridgePrompt: false,
-  aiBridgeImport: false,
-  normalMutations: false,
-  recoveryCenter: true,
-  recoveryCatalog: false,
-  recoveryPreview: false,
-  recoveryApply: false,
-  diagnostics: false,
-  protectedSnapshot: false,
-};
-
 /** Off while nobody knows whether normal work is allowed. */
 export const NORMAL_MODE_OFF: Readonly<RuntimeCapabilities> = {
   dashboard: false,
@@ -28,6 +11,17 @@ export const NORMAL_MODE_OFF: Readonly<RuntimeCapabilities> = {
   aiBridgePrompt: false,
   aiBridgeImport: false,
   normalMutations: false,
+};
+
+/** What the page may do before the server has said anything. */
+export const DEFAULT_CAPABILITIES: Readonly<RuntimeCapabilities> = {
+  ...NORMAL_MODE_OFF,
+  recoveryCenter: true,
+  recoveryCatalog: false,
+  recoveryPreview: false,
+  recoveryApply: false,
+  diagnostics: false,
+  protectedSnapshot: false,
 };
 
 export function normalizeCapabilities(value: unknown): RuntimeCapabilities {

@@ -2,7 +2,6 @@ import { page } from "../global.ts";
 import { createButton } from "../ui/buttons.ts";
 import { element } from "../ui/element.ts";
 import { icon } from "../ui/icons.ts";
-import { getErrorMessage } from "../ui/request.ts";
 
 export interface RuntimePanel {
   /** An error has a control that tries again. */
@@ -12,23 +11,8 @@ export interface RuntimePanel {
   primaryState?: string | null;
 }
 
-/** The program's own fault: nothing but loading the page again can help. */
-export function showFatalError(error: unknown): void {
-  console.error(error);
-  const reload = createButton("button button-primary", "Обновить страницу");
-  reload.addEventListener("click", () => location.reload());
-  showRuntimePanel(
-    {
-      kind: "error",
-      title: "Tamsel Quillet не запустился",
-      message: getErrorMessage(error, "Проверь, что локальный сервер запущен и config.json доступен."),
-    },
-    reload,
-  );
-}
-
 /** Says on the page's first screen what the start or a change of mode waits for; null hides that screen. */
-export function showRuntimePanel(panel: RuntimePanel | null, wayOn = createRetryButton()): void {
+export function showRuntimePanel(panel: RuntimePanel | null): void {
   const screen = document.getElementById("runtimeScreen");
   if (!screen) return;
   screen.hidden = panel === null;
@@ -44,7 +28,7 @@ export function showRuntimePanel(panel: RuntimePanel | null, wayOn = createRetry
     element("h1", { class: "screen-title" }, panel.title),
     element("p", { class: "section-text" }, panel.message),
     ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
-    ...(isError ? [wayOn] : []),
+    ...(isError ? [createRetryButton()] : []),
   );
 }
 
