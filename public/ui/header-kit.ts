@@ -1,3 +1,4 @@
+import buildSettings from "../../model/build-settings.json" with { type: "json" };
 import { page, publish } from "../global.ts";
 import { createIconButton, setPressed } from "./buttons.ts";
 import { element } from "./element.ts";
@@ -21,6 +22,7 @@ export type HeaderKit = typeof headerKit;
 
 publish("TamselSharedHeader", headerKit);
 decorateDashboard();
+if (buildSettings.makerUrl) brandCorner()?.setAttribute("href", buildSettings.makerUrl);
 
 export interface OnboardingButtonOptions {
   screenId?: string;
