@@ -1,15 +1,17 @@
-/** The dashboard configuration, "config.json": nothing is held in memory, every read and save starts from the file. */
+/** The dashboard configuration, "config.json": every read and every save starts from the file. */
 
 import path from "node:path";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
 import { recoveryGate } from "../recovery/gate.ts";
-import { ensureFolder, parseJsonText, serializeJson, writeTextAtomic } from "./atomic-json.ts";
+import { ensureFolder, writeTextAtomic } from "./atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
+import { getCheckedConfig, readConfigFile, rememberConfig } from "./config-file.ts";
 import { backupConfig, rotateLegacyConfigHistory } from "./config-history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./config-save-rules.ts";
 import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
+import { serializeDocument } from "./document-text.ts";
 import { createSafeErrorLog } from "./public-error.ts";
-import { readStoredText, StoredText, verifyStoredText } from "./stored-text.ts";
+import { type StoredText, verifyStoredText } from "./stored-text.ts";
 import { getDataWriteQueue } from "./write-queue.ts";
 
 export const DATA_FOLDER = getDataFolder();
@@ -33,17 +35,16 @@ export function readConfig(): DashboardConfig {
 }
 
 export function readStoredConfig(): StoredConfig {
-  const stored = readStoredText(CONFIG_PATH);
-  if (stored === null) {
+  const file = readConfigFile(CONFIG_PATH);
+  if (file === null) {
     const message = "config.json отсутствует. Запустите Recovery Center или startup orchestration.";
     throw createConfigError(message, "CONFIG_MISSING", null, 503);
   }
-  if (stored.text.trim() === "") {
+  if (file.value === undefined) {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw createConfigError(message, "CONFIG_EMPTY", null, 503);
   }
-  const config = normalizeAndValidateCompleteConfig(parseJsonText(stored.text, "config.json"));
-  return { config, checksum: stored.checksum };
+  return { config: normalizeAndValidateCompleteConfig(file.value), checksum: file.stored.checksum };
 }
 
 /** Raises at once what the gate or the queue refuses; the rest comes with the result. */
@@ -57,15 +58,15 @@ export function saveConfigQueued(incoming: unknown, options: SaveOptions = {}): 
 export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}): StoredConfig {
   const { expectedChecksum, dataFolder = DATA_FOLDER } = options;
   ensureFolder(dataFolder);
-  const file = readStoredText(path.join(dataFolder, "config.json"));
-  const stored = file && file.text.trim() !== "" ? file : null;
-  if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, stored?.checksum ?? null);
+  const file = readConfigFile(path.join(dataFolder, "config.json"));
+  const previous = file?.value === undefined ? null : file;
+  if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, previous?.stored.checksum ?? null);
 
-  const current = stored && normalizeAndValidateCompleteConfig(parseJsonText(stored.text, "config.json"));
+  const current = previous && getCheckedConfig(previous);
   const next = prepareConfigForSave(incoming, current);
   if (current) {
     assertProjectCatalogUnchanged(current, next);
-    backupConfig(stored, { dataFolder });
+    backupConfig(previous.stored, { dataFolder });
   }
   try {
     return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
@@ -81,9 +82,10 @@ export function writeConfigAtomic(
   { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
 ): StoredText {
   const configPath = path.join(dataFolder, "config.json");
-  const written = new StoredText(serializeJson(config));
+  const written = serializeDocument(config, "workspaces");
   writeTextAtomic(configPath, written.bytes, { transactionId });
   verifyStoredText(configPath, written);
+  rememberConfig(written, config);
   return written;
 }
 

@@ -14,6 +14,7 @@ process.env.TAMSEL_QUILLET_DATA_DIR = dataFolder;
 // The stores fix their folder when they load.
 const { configRouter } = await import("../../src/storage/config-routes.ts");
 const { executeSaveConfig, findLinkInConfig, readStoredConfig } = await import("../../src/storage/config-store.ts");
+const { normalizeAndValidateCompleteConfig } = await import("../../src/storage/complete-config.ts");
 const { recoveryGate } = await import("../../src/recovery/gate.ts");
 
 const cardId = (n: number) => `card_${String(n).padStart(32, "0")}`;
@@ -117,6 +118,18 @@ test("the first save of all gets its identifiers from the server", () => {
   assert.deepEqual(Object.keys(readFolder()), ["config.json"]);
   fs.writeFileSync(configPath, " \n");
   assert.throws(() => readStoredConfig(), { code: "CONFIG_EMPTY", statusCode: 503 });
+});
+
+test("a read gives what the file holds, whatever became of earlier answers", () => {
+  const readAnew = () => normalizeAndValidateCompleteConfig(JSON.parse(fs.readFileSync(configPath, "utf8")));
+  const { config } = readStoredConfig();
+  config.workspaces[0]?.blocks[0]?.links.push({ label: " ", type: "url", value: "a.test" });
+  const saved = executeSaveConfig(config).config;
+  assert.deepEqual(readStoredConfig().config, readAnew());
+  for (const answer of [saved, readStoredConfig().config]) answer.workspaces.pop();
+  assert.deepEqual(readStoredConfig().config, readAnew());
+  fs.writeFileSync(configPath, fs.readFileSync(configPath, "utf8").replace("Мой стол", "Мой стул"));
+  assert.equal(readStoredConfig().config.appTitle, "Мой стул");
 });
 
 test("a link is found by exactly what is stored", () => {
