@@ -3,6 +3,7 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import type { CardNote, NoteRun } from "../model/dashboard.ts";
 import { createInitialTasksState } from "../model/task-defaults.ts";
 import { TASK_RANK_STEP } from "../model/task-order.ts";
 import type { TaskRecord } from "../model/tasks.ts";
@@ -53,7 +54,8 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
     ({ config } = await saveConfigQueued({ ...config, appTitle: `Рабочий стол ${round}` }, { dataFolder }));
   };
 
-  const [configText, tasksText] = [fs.readFileSync(configPath), fs.readFileSync(tasksPath)];
+  let configText = fs.readFileSync(configPath);
+  const tasksText = fs.readFileSync(tasksPath);
   const manifest = Buffer.alloc(500, " ");
   const bareFolder = path.join(dataFolder, "bare");
   const bareBackups = path.join(bareFolder, "backups");
@@ -75,6 +77,9 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
   fs.mkdirSync(bareBackups, { recursive: true });
   await compare("dashboard save", saveDashboard, writeDashboard);
   await compare("task change", changeTask, writeTasks);
+  for (const card of config.workspaces.flatMap((workspace) => workspace.blocks)) card.note = createLongNote();
+  configText = Buffer.from(serializeJson(config));
+  await compare(`the dashboard with ${Math.round(configText.length / 1e3)} kB of notes`, saveDashboard, writeDashboard);
 }
 
 async function compare(
@@ -126,6 +131,12 @@ function createDashboard() {
     return { id: `workspace-${index + 1}`, title: `Пространство ${index + 1}`, blocks };
   });
   return createInitialConfig({ appTitle: "Рабочий стол", workspaces });
+}
+
+function createLongNote(): CardNote {
+  const text = "Собрать вопросы, проверить сроки и договориться о следующем шаге. ".repeat(5);
+  const run: NoteRun = { text, bold: false, italic: false, underline: false, size: "normal" };
+  return { version: 1, blocks: Array.from({ length: 5 }, () => ({ type: "paragraph", runs: [run] })) };
 }
 
 function createTask(number: number): TaskRecord {
