@@ -25,7 +25,7 @@ export function createConfigError(message: string, code: string, details: unknow
 export function prepareConfigForSave(incoming: unknown, current: DashboardConfig | null): DashboardConfig {
   inspectCardIds(incoming, { allowMissing: true });
   const next = normalizeConfig(incoming);
-  validateWorkspaceIds(next);
+  const nextWorkspaceIds = validateWorkspaceIds(next).map((entry) => entry.workspaceId);
   const { ids, missing } = inspectCardIds(next, { allowMissing: true });
 
   if (current === null) {
@@ -34,7 +34,7 @@ export function prepareConfigForSave(incoming: unknown, current: DashboardConfig
         ids: [...ids.keys()],
       });
     }
-    return identifyNewCards(next);
+    return identifyNewCards(next, nextWorkspaceIds);
   }
 
   const currentIds = getWorkspaceCardIdMap(current);
@@ -50,15 +50,15 @@ export function prepareConfigForSave(incoming: unknown, current: DashboardConfig
       throw createConfigError(message, "CARD_ID_MISSING", { workspaceId, cardIndex });
     }
   }
-  const nextWorkspaceIds = new Set(validateWorkspaceIds(next).map((entry) => entry.workspaceId));
   for (const [sourceWorkspaceId, workspaceIds] of currentIds) {
     const lost = [...workspaceIds].find((id) => !ids.has(id));
-    if (lost && nextWorkspaceIds.has(sourceWorkspaceId)) {
+    if (lost && nextWorkspaceIds.includes(sourceWorkspaceId)) {
       const message = `Card ID ${lost} исчез из существующего Workspace без удаления самого Workspace.`;
       throw createConfigError(message, "CARD_ID_MISSING", { id: lost, sourceWorkspaceId });
     }
   }
-  return identifyNewCards(next);
+  const newWorkspaceIds = nextWorkspaceIds.filter((id) => !currentIds.has(id));
+  return identifyNewCards(next, newWorkspaceIds);
 }
 
 export function getProjectCatalogIdDelta(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
@@ -80,8 +80,8 @@ export function assertProjectCatalogUnchanged(current: DashboardConfig, next: Da
   return delta;
 }
 
-function identifyNewCards(config: DashboardConfig): DashboardConfig {
-  assignMissingCardIds(config);
+function identifyNewCards(config: DashboardConfig, allowedWorkspaceIds: string[]): DashboardConfig {
+  assignMissingCardIds(config, { allowedWorkspaceIds });
   inspectCardIds(config);
   return config;
 }
