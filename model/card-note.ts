@@ -29,28 +29,25 @@ export function getExceededNoteLimits(value: unknown): NoteLimit[] {
 
 /** The plain text, a line for each paragraph and list item. */
 export function getCardNoteText(value: unknown): string {
-  return textOf(normalizeCardNote(value));
+  return getNoteLines(normalizeCardNote(value))
+    .map((runs) => runs.map((run) => run.text).join(""))
+    .join("\n");
 }
 
 export function isCardNoteEmpty(value: unknown): boolean {
-  return getCardNoteText(value).trim() === "";
+  return normalizeNoteWithText(value) === undefined;
 }
 
 /** The stored form of a note that says something; undefined for any other. */
 export function normalizeNoteWithText(value: unknown): CardNote | undefined {
   const note = normalizeCardNote(value);
-  return textOf(note).trim() === "" ? undefined : note;
+  const saysSomething = getNoteLines(note).some((runs) => runs.some((run) => run.text.trim() !== ""));
+  return saysSomething ? note : undefined;
 }
 
 /** The runs of each paragraph and list item. */
 export function getNoteLines({ blocks }: CardNote): NoteRun[][] {
   return blocks.flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items));
-}
-
-function textOf(note: CardNote): string {
-  return getNoteLines(note)
-    .map((runs) => runs.map((run) => run.text).join(""))
-    .join("\n");
 }
 
 function fitToLimits(value: unknown): { note: CardNote; exceeded: Set<NoteLimit> } {
@@ -74,7 +71,8 @@ function fitToLimits(value: unknown): { note: CardNote; exceeded: Set<NoteLimit>
 
   function fitRuns(entries: unknown): NoteRun[] {
     const runs: NoteRun[] = [];
-    for (const run of listOf(entries).map(readRun)) {
+    for (const entry of listOf(entries)) {
+      const run = readRun(entry);
       if (run.text === "") continue;
       if (runs.length === MAX_NOTE_RUNS) {
         exceeded.add("runs");
