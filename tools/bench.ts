@@ -66,8 +66,8 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
   const writeTasks = (round: number) => {
     const snapshot = path.join(bareBackups, String(round));
     disk.makeFolder(snapshot);
-    disk.flushFolder(bareBackups);
     writeFlushed(snapshot, { "config.json": configText, "tasks.json": tasksText, "manifest.json": manifest });
+    disk.flushFolder(bareBackups);
     writeFlushed(bareFolder, { "tasks.json": tasksText });
   };
 
@@ -79,7 +79,7 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
   await compare("task change", changeTask, writeTasks);
   for (const card of config.workspaces.flatMap((workspace) => workspace.blocks)) card.note = createLongNote();
   configText = Buffer.from(serializeJson(config));
-  await compare(`the dashboard with ${Math.round(configText.length / 1e3)} kB of notes`, saveDashboard, writeDashboard);
+  await compare(`save of ${Math.round(configText.length / 1e3)} kB`, saveDashboard, writeDashboard);
 }
 
 async function compare(
