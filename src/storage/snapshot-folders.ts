@@ -104,7 +104,7 @@ function remember(
 }
 
 function lookAtFiles(directoryPath: string): FolderFiles {
-  return FILE_NAMES.map((name) => disk.stat(path.join(directoryPath, name)));
+  return FILE_NAMES.map((name) => disk.stat(directoryPath + path.sep + name));
 }
 
 function isSameFile(left: DiskStat | null | undefined, right: DiskStat | null | undefined): boolean {

@@ -75,11 +75,13 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
   };
 
   const { id, directoryPath } = nameSnapshot(backupHistoryFolder);
-  ensureFolder(directoryPath);
+  ensureFolder(backupHistoryFolder);
+  disk.makeFolder(directoryPath);
   let manifest: SnapshotManifest;
   try {
     const reason = String(options.reason || "automatic_snapshot").trim();
     manifest = writeSnapshot(directoryPath, { id, reason, protected: options.protected === true, texts });
+    disk.flushFolder(backupHistoryFolder);
     for (const name of SNAPSHOT_FILE_NAMES) {
       verifyStoredText(path.join(directoryPath, name), texts[name]);
     }
