@@ -26,8 +26,9 @@ export interface SnapshotFolder {
   manifest: SnapshotManifest;
   /** When the snapshot was made; 0, the oldest, when the manifest's time can't be read. */
   createdAtMs: number;
-  /** Its files as they were when this was found out. */
+  /** Its files as they were when this was found out, and when they were last seen like that. */
   files: FolderFiles;
+  seenAtMs: number;
   /** Whether a copy still holds what the manifest says; looked up when first asked. */
   intact: Partial<Record<SnapshotFileName, boolean>>;
 }
@@ -37,14 +38,17 @@ type FolderFiles = (DiskStat | null)[];
 /** What is known of each folder: to read and hash all of them at every change would take longer than the change. */
 const remembered = new Map<string, SnapshotFolder>();
 
-/** Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. */
-export function readSnapshotFolders(dataFolder?: string): SnapshotFolder[] {
+/**
+ * Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. What was seen
+ * less than `maxAgeMs` ago is not looked at again.
+ */
+export function readSnapshotFolders(dataFolder?: string, maxAgeMs = 0): SnapshotFolder[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
   if (!disk.stat(backupHistoryFolder)) return [];
   return disk
     .list(backupHistoryFolder)
     .filter((entry) => entry.isFolder)
-    .flatMap((entry) => readSnapshotFolder(path.join(backupHistoryFolder, entry.name)) ?? [])
+    .flatMap((entry) => readSnapshotFolder(path.join(backupHistoryFolder, entry.name), maxAgeMs) ?? [])
     .sort((a, b) => a.createdAtMs - b.createdAtMs || compareFolders(a, b));
 }
 
@@ -83,10 +87,15 @@ export function stampOf(directoryPath: string): string {
     .join("|");
 }
 
-function readSnapshotFolder(directoryPath: string): SnapshotFolder | null {
-  const files = lookAtFiles(directoryPath);
+/** The same object as before while nothing in the folder has changed. */
+export function readSnapshotFolder(directoryPath: string, maxAgeMs = 0): SnapshotFolder | null {
   const known = remembered.get(directoryPath);
-  if (known?.files.every((file, index) => isSameFile(file, files[index]))) return known;
+  if (known && performance.now() - known.seenAtMs < maxAgeMs) return known;
+  const files = lookAtFiles(directoryPath);
+  if (known?.files.every((file, index) => isSameFile(file, files[index]))) {
+    known.seenAtMs = performance.now();
+    return known;
+  }
   const manifest = readSnapshotManifest(directoryPath);
   return manifest && remember(directoryPath, manifest, files, {});
 }
@@ -98,7 +107,7 @@ function remember(
   intact: SnapshotFolder["intact"],
 ): SnapshotFolder {
   const createdAtMs = Date.parse(String(manifest.createdAt)) || 0;
-  const folder = { directoryPath, manifest, createdAtMs, files, intact };
+  const folder = { directoryPath, manifest, createdAtMs, files, seenAtMs: performance.now(), intact };
   remembered.set(directoryPath, folder);
   return folder;
 }

@@ -3,6 +3,7 @@ import { createSafeErrorLog } from "./public-error.ts";
 import {
   forgetSnapshotFolder,
   isIntact,
+  readSnapshotFolder,
   readSnapshotFolders,
   type SnapshotFolder,
   type SnapshotManifest,
@@ -17,6 +18,9 @@ export const ROTATABLE_PROTECTED_REASONS: readonly string[] = [
   "pre_ai_cards_import_apply",
   "pre_ai_task_import_apply",
 ];
+
+/** How long a change relies on what an earlier one has seen of the snapshots: to look at all of them takes a while. */
+const LOOK_AGAIN_AFTER_MS = 60_000;
 
 export interface PruningLimits {
   maxAutomaticSnapshots?: number;
@@ -49,15 +53,23 @@ export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLim
   const removedSnapshots: string[] = [];
   const removedProtectedSnapshots: string[] = [];
   try {
-    const folders = readSnapshotFolders(dataFolder);
-    removeFolders(surplusAutomatic(folders, limits, created.id), removedSnapshots);
+    const chooseAutomatic = (folders: SnapshotFolder[]) => surplusAutomatic(folders, limits, created.id);
+    removeFolders(chooseQuickly(chooseAutomatic, dataFolder), removedSnapshots);
     if (isOperational(created)) {
-      removeFolders(surplusOperational(folders, limits, created.id), removedProtectedSnapshots);
+      const chooseOperational = (folders: SnapshotFolder[]) => surplusOperational(folders, limits, created.id);
+      removeFolders(chooseQuickly(chooseOperational, dataFolder), removedProtectedSnapshots);
     }
   } catch (error) {
     console.error(createSafeErrorLog("snapshot_pruning", error));
   }
   return { removedSnapshots, removedProtectedSnapshots };
+}
+
+/** What is to go is always looked at; if anything about it has changed, the choice is made anew. */
+function chooseQuickly(choose: (folders: SnapshotFolder[]) => SnapshotFolder[], dataFolder?: string): SnapshotFolder[] {
+  const surplus = choose(readSnapshotFolders(dataFolder, LOOK_AGAIN_AFTER_MS));
+  const isUpToDate = surplus.every((folder) => readSnapshotFolder(folder.directoryPath) === folder);
+  return isUpToDate ? surplus : choose(readSnapshotFolders(dataFolder));
 }
 
 function surplusAutomatic(

@@ -58,8 +58,8 @@ test("the oldest unprotected snapshots make room, and damaged ones neither count
   createOn(4, operational);
   createOn(5, { reason: "kept", protected: true });
   assert.equal(listUnifiedSnapshots({ dataFolder }).length, 5);
-
   replaceInPlace(path.join(damaged, "tasks.json"), "[ 3 ]");
+  assert.equal(listUnifiedSnapshots({ dataFolder }).length, 4);
   assert.deepEqual(createUnifiedSnapshot({ dataFolder, ...limit }).removedSnapshots, []);
   assert.deepEqual(createUnifiedSnapshot({ dataFolder, ...limit }).removedSnapshots, [oldest]);
   assert.ok(!disk.stat(oldest) && disk.stat(damaged));
