@@ -46,7 +46,7 @@ export function normalizeNoteWithText(value: unknown): CardNote | undefined {
 }
 
 /** The runs of each paragraph and list item. */
-export function getNoteLines({ blocks }: CardNote): NoteRun[][] {
+function getNoteLines({ blocks }: CardNote): NoteRun[][] {
   return blocks.flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items));
 }
 
@@ -78,9 +78,13 @@ function fitToLimits(value: unknown): { note: CardNote; exceeded: Set<NoteLimit>
         exceeded.add("runs");
         break;
       }
-      if (run.text.length > charsLeft) exceeded.add("characters");
-      if (charsLeft === 0) break;
-      run.text = run.text.slice(0, charsLeft);
+      if (run.text.length > charsLeft) {
+        exceeded.add("characters");
+        // Half an emoji is left out.
+        run.text = run.text.slice(0, charsLeft).replace(/[\ud800-\udbff]$/, "");
+        charsLeft = run.text.length;
+      }
+      if (run.text === "") break;
       charsLeft -= run.text.length;
       const last = runs.at(-1);
       if (last && haveEqualFormat(last, run)) last.text += run.text;

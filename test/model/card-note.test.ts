@@ -40,6 +40,7 @@ test("what exceeds a limit is cut, and can be told beforehand", () => {
     [note(long(15000), long(15000), long(15000)), [15000, 5000], ["characters"]],
     [note(long(19999), long(1)), [19999, 1], []],
     [note(long(20000), long(1)), [20000], ["characters"]],
+    [note(paragraph({ text: `${"я".repeat(19999)}😀` }), long(1)), [19999], ["characters"]],
     [note(...repeat(101, () => long(1))), repeat(100, () => 1), ["blocks"]],
     [note({ type: "ordered-list", items }), [100], ["items"]],
     [note(paragraph(...alternating)), [500], ["runs"]],
