@@ -3,8 +3,8 @@ import type { CardNote, CardRecord, DashboardConfig } from "../../model/dashboar
 import { isSameJson } from "../../model/json.ts";
 import { createIconButton, setPressed } from "../ui/buttons.ts";
 import { openModal } from "../ui/modal.ts";
-import { showErrorNotification, showNotification } from "../ui/notifications.ts";
-import { findCard, findWorkspace, getActiveWorkspace, getActiveWorkspaceBlock } from "./document.ts";
+import { type Notification, showErrorNotification, showNotification } from "../ui/notifications.ts";
+import { findCard, findWorkspace, getActiveWorkspace } from "./document.ts";
 import { createNoteForm } from "./note-form.ts";
 import { readCardNote, readWholeNote } from "./note-markup.ts";
 import { saveAndRender } from "./saving.ts";
@@ -17,7 +17,7 @@ export function createCardNoteButton(card: CardRecord, blockIndex: number): HTML
   const button = createIconButton("📝", label, hasNote ? "card-note-button has-note" : "card-note-button");
   setPressed(button, hasNote);
   button.setAttribute("aria-haspopup", "dialog");
-  button.addEventListener("click", () => openCardNoteDialog(blockIndex));
+  button.addEventListener("click", () => openCardNoteDialog(card, blockIndex));
   return button;
 }
 
@@ -28,9 +28,14 @@ const LIMITS: Record<NoteLimit, string> = {
   runs: "В одном абзаце оформление меняется больше 500 раз.",
 };
 
-function openCardNoteDialog(blockIndex: number): void {
-  const card = getActiveWorkspaceBlock(blockIndex);
-  if (!card) return;
+const CHANGED_ELSEWHERE: Notification = {
+  type: "warning",
+  title: "Заметка не сохранена",
+  message: "Её изменили в другой вкладке. Сохрани ещё раз, чтобы заменить тот текст этим.",
+  duration: 8000,
+};
+
+function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
   const workspaceId = getActiveWorkspace()?.id ?? "";
   const isEditable = dashboard.runtimeCapabilities.normalMutations === true;
   const { dialog, editor, closeButton, cancelButton, saveButton, setSaving } = createNoteForm(card, isEditable);
@@ -47,9 +52,12 @@ function openCardNoteDialog(blockIndex: number): void {
     if (!isSaving) closeModal();
   }
 
-  /** Redraws and other tabs replace cards, so this one is looked up at the moment when it gets the note. */
+  /** Redraws and other tabs replace cards, so this one is looked up whenever it is needed. */
+  function findCurrentCard(config?: DashboardConfig): CardRecord | undefined {
+    return card.id ? findCard(card.id, config) : findWorkspace(workspaceId, config)?.blocks[blockIndex];
+  }
   function putNote(note: CardNote, draft: DashboardConfig): void {
-    const current = card?.id ? findCard(card.id, draft) : findWorkspace(workspaceId, draft)?.blocks[blockIndex];
+    const current = findCurrentCard(draft);
     if (!current) throw new Error("Этой карточки больше нет. Скопируй текст заметки, чтобы не потерять его.");
     current.note = note;
   }
@@ -71,10 +79,12 @@ function openCardNoteDialog(blockIndex: number): void {
     setSaving(true);
     try {
       await saveAndRender("Заметка карточки сохранена", (draft) => putNote(note, draft), { undoOnFailure: true });
-      showNotification({ type: "success", title: "Заметка сохранена", message: card?.title });
+      showNotification({ type: "success", title: "Заметка сохранена", message: card.title });
       closeModal();
     } catch (error) {
-      showErrorNotification(error, "Не удалось сохранить заметку.");
+      const current = findCurrentCard();
+      if (current && !isSameJson(current.note, card.note)) showNotification(CHANGED_ELSEWHERE);
+      else showErrorNotification(error, "Не удалось сохранить заметку.");
       isSaving = false;
       setSaving(false);
       editor.focus();

@@ -1,12 +1,21 @@
-import { getNoteLines } from "../../model/card-note.ts";
-import type { CardNote } from "../../model/dashboard.ts";
 import { element } from "../ui/element.ts";
-import { toggleOrderedList, toList } from "./note-list.ts";
-import { insertNote, insertRuns, renderCardNote } from "./note-markup.ts";
-import { readPastedNote } from "./pasted-note.ts";
+import { keepNoteHistory } from "./note-history.ts";
+import { type NoteLine, type NoteRange, replaceText, toggleItems } from "./note-lines.ts";
+import { renderCardNote } from "./note-markup.ts";
+import { readState, showState, toNoteRange, useBrowserSizes } from "./note-state.ts";
+import { readPastedLines } from "./pasted-note.ts";
 
-/** The editable text of a note. Everything that changes it goes through the browser's own commands, so it can be undone. */
-export function createNoteEditor(label: string, note: CardNote | undefined): HTMLElement {
+export interface NoteEditor {
+  element: HTMLElement;
+  /** Runs a command of the toolbar on the selected text. */
+  format(command: string, value?: string): void;
+}
+
+/**
+ * The editable text of a note. The browser writes and formats within lines. Its ways to join lines, to paste and to make
+ * lists would leave styles and loose text behind, so those are done on the note itself.
+ */
+export function createNoteEditor(label: string, note: unknown): NoteEditor {
   const editor = element("div", {
     class: "note-editor",
     role: "textbox",
@@ -16,58 +25,64 @@ export function createNoteEditor(label: string, note: CardNote | undefined): HTM
     "data-placeholder": "Набросайте идею, короткий план или полезную мысль…",
   });
   renderCardNote(editor, note);
+  useBrowserSizes(editor);
   document.execCommand("defaultParagraphSeparator", false, "p");
+
+  const remember = keepNoteHistory(editor);
   editor.addEventListener("beforeinput", (event) => {
-    const { dataTransfer } = event;
-    if (!dataTransfer) return;
-    event.preventDefault();
-    insertForeignText(dataTransfer);
+    if (event.defaultPrevented) return;
+    const isTyping = event.inputType === "insertText" || event.inputType.startsWith("delete");
+    remember(isTyping ? "typing" : "other");
+    if (changeLines(editor, event)) event.preventDefault();
   });
-  // Whoever deletes everything is left without a paragraph to write in. A command can't run inside another one.
-  editor.addEventListener("input", () =>
-    queueMicrotask(() => {
-      if (!editor.querySelector("p, ol, div")) document.execCommand("formatBlock", false, "p");
-    }),
-  );
-  return editor;
+  return {
+    element: editor,
+    format(command, value) {
+      editor.focus();
+      remember("other");
+      if (command === "insertOrderedList") toggleList(editor);
+      else document.execCommand(command, false, value);
+    },
+  };
 }
 
-/** Runs a command of the toolbar on the selected text. */
-export function formatNote(editor: HTMLElement, command: string, value?: string): void {
-  editor.focus();
-  if (command === "insertOrderedList") {
-    toggleOrderedList(editor);
-    return;
+/** Does what concerns more than the text of one line. True when nothing is left to the browser. */
+function changeLines(editor: HTMLElement, event: InputEvent): boolean {
+  const { inputType, dataTransfer } = event;
+  const [range] = event.getTargetRanges();
+  if (!range || /^format|Composition|ByDrag/.test(inputType)) return false;
+
+  const target = toNoteRange(editor, range);
+  const html = dataTransfer?.getData("text/html");
+  if (html) {
+    const lines = readPastedLines(html);
+    if (lines.length > 0) replaceLines(editor, target, lines); // else nothing but pictures
+    return true;
   }
-  if (command === "fontSize") useBrowserSizes(editor);
-  document.execCommand(command, false, value);
-}
-
-/** The browser's own command takes back only sizes that it could have set itself. */
-function useBrowserSizes(editor: HTMLElement): void {
-  const selection = getSelection();
-  if (!selection) return;
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  for (const sized of editor.querySelectorAll<HTMLElement>("[data-note-size]")) {
-    const font = document.createElement("font");
-    font.setAttribute("size", sized.dataset.noteSize === "small" ? "2" : "5");
-    font.append(...sized.childNodes);
-    sized.replaceWith(font);
+  if (inputType === "deleteContentBackward" && isAtItemStart(editor)) {
+    toggleList(editor);
+    return true;
   }
-  if (anchorNode && focusNode) selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  const isAcrossLines = target.start.line !== target.end.line;
+  if (isAcrossLines) replaceLines(editor, target, [{ isItem: false, runs: [] }]);
+  if (dataTransfer) document.execCommand("insertText", false, dataTransfer.getData("text/plain"));
+  return dataTransfer !== null || (inputType.startsWith("delete") && (isAcrossLines || range.collapsed));
 }
 
-/** Pasted or dropped markup is reduced to a note, and only markup made from that note gets in. */
-function insertForeignText(data: DataTransfer): void {
-  const html = data.getData("text/html");
-  const text = data.getData("text/plain");
-  if (html === "" && text !== "") document.execCommand("insertText", false, text);
-  if (html === "") return;
-  const note = readPastedNote(html);
-  const [line, ...others] = getNoteLines(note);
-  if (!line) return; // nothing but pictures
-  const caret = getSelection()?.focusNode;
-  const isInList = (caret instanceof Element ? caret : caret?.parentElement)?.closest("li") != null;
-  if (others.length === 0) insertRuns(line);
-  else insertNote(isInList ? toList(note) : note);
+function replaceLines(editor: HTMLElement, range: NoteRange, inserted: NoteLine[]): void {
+  const { lines } = readState(editor);
+  const end = replaceText(lines, range, inserted);
+  showState(editor, { lines, selected: { start: end, end } });
+}
+
+function toggleList(editor: HTMLElement): void {
+  const state = readState(editor);
+  toggleItems(state.lines, state.selected);
+  showState(editor, state);
+}
+
+function isAtItemStart(editor: HTMLElement): boolean {
+  const { lines, selected } = readState(editor);
+  const isCaret = getSelection()?.isCollapsed === true;
+  return isCaret && selected.start.offset === 0 && lines[selected.start.line]?.isItem === true;
 }

@@ -4,7 +4,7 @@ import { createButton, createIconButton, createSmallButton } from "../ui/buttons
 import { createDialog } from "../ui/dialog.ts";
 import { element } from "../ui/element.ts";
 import { emoji } from "../ui/icons.ts";
-import { createNoteEditor, formatNote } from "./note-editor.ts";
+import { createNoteEditor } from "./note-editor.ts";
 import { createNoteToolbar } from "./note-toolbar.ts";
 
 export interface NoteForm {
@@ -19,8 +19,8 @@ export interface NoteForm {
 
 /** The dialog with a card's note; without `isEditable` it can only be read. */
 export function createNoteForm(card: CardRecord, isEditable: boolean): NoteForm {
-  const editor = createNoteEditor(`Заметка: ${card.title}`, card.note);
-  const toolbar = createNoteToolbar((command, value) => formatNote(editor, command, value));
+  const { element: editor, format } = createNoteEditor(`Заметка: ${card.title}`, card.note);
+  const toolbar = createNoteToolbar(format);
   const counter = element("span", { class: "note-counter" });
   const closeButton = createIconButton("×", "Закрыть заметку");
   const cancelButton = createSmallButton("Отмена");

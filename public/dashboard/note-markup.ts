@@ -6,16 +6,17 @@ import { element } from "../ui/element.ts";
 
 /** Replaces the content of an editable element. */
 export function renderCardNote(editor: HTMLElement, value: unknown): void {
-  const note = normalizeCardNote(value);
-  editor.replaceChildren(...(note.blocks.length > 0 ? createNoteElements(note) : [element("p", {}, element("br"))]));
+  drawNote(editor, normalizeCardNote(value));
 }
 
-function createNoteElements({ blocks }: CardNote): HTMLElement[] {
-  return blocks.map((block) =>
+/** The same, without a look at the limits: what is being written may exceed them for a while. */
+export function drawNote(editor: HTMLElement, { blocks }: CardNote): void {
+  const elements = blocks.map((block) =>
     block.type === "paragraph"
       ? element("p", {}, ...renderRuns(block.runs))
       : element("ol", {}, ...block.items.map((runs) => element("li", {}, ...renderRuns(runs)))),
   );
+  editor.replaceChildren(...(elements.length > 0 ? elements : [element("p", {}, element("br"))]));
 }
 
 export function readCardNote(editor: HTMLElement): CardNote {
@@ -24,45 +25,13 @@ export function readCardNote(editor: HTMLElement): CardNote {
 
 /** The note as it stands, before any limit cuts it. */
 export function readWholeNote(editor: HTMLElement): CardNote {
-  return readNoteElements([...editor.childNodes]);
+  return { version: 1, blocks: [...editor.childNodes].flatMap(readBlock) };
 }
 
-export function readNoteElements(nodes: Node[]): CardNote {
-  const lines: Node[][] = [];
-  // Editing commands may leave paragraphs inside others, or the text of a line loose between them.
-  for (const node of nodes.flatMap(unwrapBlocks)) {
-    const line = lines.at(-1);
-    if (line?.every(isLoose) && isLoose(node)) line.push(node);
-    else lines.push([node]);
-  }
-  return { version: 1, blocks: lines.map(readBlock) };
-}
-
-function unwrapBlocks(node: Node): Node[] {
-  const isWrapper = node instanceof Element && node.nodeName !== "OL" && node.querySelector("p, ol, div") !== null;
-  return isWrapper ? [...node.childNodes].flatMap(unwrapBlocks) : [node];
-}
-
-function isLoose({ nodeName }: Node): boolean {
-  return ["#text", "B", "BR", "EM", "FONT", "I", "SPAN", "STRONG", "U"].includes(nodeName);
-}
-
-function readBlock(line: Node[]): NoteBlock {
-  const [first] = line;
-  if (first?.nodeName !== "OL") return { type: "paragraph", runs: line.flatMap((node) => readRuns(node)) };
-  const items = [...first.childNodes].filter((child) => child.nodeName === "LI");
-  return { type: "ordered-list", items: items.map((item) => readRuns(item)) };
-}
-
-/** Puts a note in the place of the selection, in a way that can be undone. The markup is made here from plain texts. */
-export function insertNote(note: CardNote): void {
-  const markup = createNoteElements(note).map((block) => block.outerHTML);
-  document.execCommand("insertHTML", false, markup.join(""));
-}
-
-/** Puts a piece of text into the line of the caret. */
-export function insertRuns(runs: NoteRun[]): void {
-  document.execCommand("insertHTML", false, element("p", {}, ...renderRuns(runs)).innerHTML);
+function readBlock(node: Node): NoteBlock[] {
+  if (node.nodeName !== "OL") return [{ type: "paragraph", runs: readRuns(node) }];
+  const items = [...node.childNodes].filter((child) => child.nodeName === "LI");
+  return items.length > 0 ? [{ type: "ordered-list", items: items.map((item) => readRuns(item)) }] : [];
 }
 
 export type TextFormat = Omit<NoteRun, "text">;

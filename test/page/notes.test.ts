@@ -68,12 +68,49 @@ test("a note is written, formatted and found again", async (context) => {
   assert.equal(stored(), undefined);
 });
 
+test("every change of a note can be taken back and repeated", async (context) => {
+  const { page } = await openDashboard(context);
+  const read = () => page.evaluate("TamselCardNotes.readCardNote(document.querySelector('.note-editor')).blocks");
+  const keys = (...names: string[]) =>
+    names.reduce((before, name) => before.then(() => page.keyboard.press(name)), Promise.resolve());
+  const line = (text: string, size = "normal") => paragraph({ text, ...plain, size });
+  const list = (size: string, ...texts: string[]) => ({
+    type: "ordered-list",
+    items: texts.map((text) => [{ text, ...plain, size }]),
+  });
+  const steps: [() => Promise<void>, ...object[]][] = [
+    [() => page.keyboard.insertText("раздва"), line("раздва")],
+    [() => keys("Control+a").then(() => press(page, "Нумерованный список")), list("normal", "раздва")],
+    [() => keys("End", "ArrowLeft", "Enter"), list("normal", "раздв", "а")],
+    [() => keys("Backspace"), list("normal", "раздв"), line("а")],
+    [() => keys("Control+a").then(() => press(page, "Крупный текст")), list("large", "раздв"), line("а", "large")],
+    [() => keys("End", "Home", "Backspace"), list("large", "раздва")],
+    [() => press(page, "Нумерованный список"), line("раздва", "large")],
+  ];
+  await openNote(page);
+  const states = [await read()];
+  for (const [change, ...expected] of steps) {
+    await change();
+    states.push(await read());
+    assert.deepEqual(states.at(-1), expected);
+  }
+  for (const state of states.slice(0, -1).reverse()) {
+    await keys("Control+z");
+    assert.deepEqual(await read(), state);
+  }
+  for (const state of states.slice(1)) {
+    await keys("Control+y");
+    assert.deepEqual(await read(), state);
+  }
+});
+
 test("text from elsewhere keeps only the formatting that a note knows", async (context) => {
   const { page } = await openDashboard(context);
   const source = await page.context().newPage();
   await source.setContent(`
     <h1 style="font-weight: 400; color: red">Заголовок</h1><ul><li>раз <a href="https://example.ru">два</a></li></ul>
-    <ol><li><p><span style="font-weight: 700">три</span></p></li><li><i>&lt;img&gt;</i></li></ol><img alt="нет">`);
+    <ol><li><p><span style="font-weight: 700">три</span></p></li><li><i>&lt;img&gt;</i></li></ol>
+    <p><br></p><pre>a  b\nc</pre><img alt="нет">`);
   await source.keyboard.press("Control+a");
   await source.keyboard.press("Control+c");
   await source.close();
@@ -82,7 +119,7 @@ test("text from elsewhere keeps only the formatting that a note knows", async (c
   await page.keyboard.press("Control+v");
   assert.equal(
     await page.locator(".note-editor").innerHTML(),
-    "<p>Заголовок</p><p>раз два</p><ol><li><strong>три</strong></li><li><em>&lt;img&gt;</em></li></ol>",
+    "<p>Заголовок</p><p>раз два</p><ol><li><strong>три</strong></li><li><em>&lt;img&gt;</em></li></ol><p><br></p><p>a  b\nc</p>",
   );
 });
 
@@ -103,11 +140,12 @@ test("a note is refused when a part would be lost, and finds its card wherever t
   await page.keyboard.type("!");
 
   const config = readConfig();
-  config.workspaces[0]?.blocks.reverse();
+  const [card] = config.workspaces[0]?.blocks.reverse().slice(-1) ?? [];
+  card?.note?.blocks.pop();
   const headers = { "Content-Type": "application/json" };
   await fetch(`${program.url}/api/config`, { method: "PUT", headers, body: JSON.stringify(config) });
   await save.click();
-  await page.getByText("Панель изменили в другой вкладке").waitFor();
+  await page.getByText("Её изменили в другой вкладке.").waitFor();
   await save.click();
   await page.locator(".dialog").waitFor({ state: "detached" });
   const notes = readConfig().workspaces[0]?.blocks.map(({ title, note }) => [title, note?.blocks.at(-1)]);
