@@ -1,17 +1,15 @@
 /**
  * What the user chose for the look of the page. The desktop process serves the page on another port each time, and a
- * browser keeps a separate storage for each; cookies know no ports, so a copy there survives.
+ * browser keeps a separate storage for each; cookies know no ports. So a choice goes into both, and the cookie counts:
+ * what lies in the storage may be older, from the last time that this port was used.
  */
 
 const COOKIE_SECONDS = 400 * 24 * 60 * 60; // browsers keep none for longer
 
 export function readStoredChoice(key: string): string | null {
-  const stored = readStorage(key);
-  if (stored !== null) return stored;
-  const copy = document.cookie.split("; ").find((cookie) => cookie.startsWith(`${key}=`));
-  if (!copy) return null;
-  const choice = copy.slice(key.length + 1);
-  writeCookie(key, choice); // its time begins anew
+  const cookie = document.cookie.split("; ").find((text) => text.startsWith(`${key}=`));
+  const choice = cookie?.slice(key.length + 1) ?? readStorage(key);
+  if (choice !== null) writeCookie(key, choice); // its time begins anew
   return choice;
 }
 

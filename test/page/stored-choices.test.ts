@@ -13,4 +13,10 @@ test("theme and display mode are remembered when the program starts on another p
   await page.goto(programs[1].url);
   await page.waitForSelector("#grid .card");
   assert.equal(await page.locator('[data-theme="light"] .display-large').count(), 1);
+
+  // Another day the first port is free again: what its storage remembers is out of date.
+  await page.click("#themeDarkButton");
+  await page.goto(programs[0].url);
+  await page.waitForSelector("#grid .card");
+  assert.equal(await page.locator('[data-theme="dark"] .display-large').count(), 1);
 });
