@@ -1,6 +1,6 @@
 import type { CardRecord } from "../../model/dashboard.ts";
 import { createIconButton } from "../ui/buttons.ts";
-import { element } from "../ui/element.ts";
+import { element, setAttributes } from "../ui/element.ts";
 import { emoji } from "../ui/icons.ts";
 import { createBlockDragHandle } from "./card-drag.ts";
 import {
@@ -16,29 +16,35 @@ import { connectLinksDropZone } from "./link-drag.ts";
 import { createAddLinkPanel, createAddLinkTrigger, createEmptyState, createLinkRow } from "./link-rows.ts";
 import { getLinksCountText } from "./links-count.ts";
 import { createCardNoteButton } from "./note-dialog.ts";
+import { getLinkEditKey } from "./open-link-forms.ts";
 import { createProjectStatusBadge } from "./project-status.ts";
+import { placeChildren } from "./slots.ts";
 import { dashboard } from "./state.ts";
 import { createCardSwapButton } from "./swap-dialog.ts";
 
-/** A card of the active workspace at its position from 0, as the current mode shows it. */
-export function createBlock(card: CardRecord, blockIndex: number): HTMLElement {
+/**
+ * A card of the active workspace at its position from 0, as the current mode shows it. One that is shown already is
+ * brought up to date: its list stays where it is, with every row that has not changed.
+ */
+export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLElement): HTMLElement {
   const { isEditMode } = dashboard;
   const isProject = card.kind === "project";
-  return element(
-    "article",
-    {
-      class: `card project-card ${card.kind}-kind-card project-card-${isEditMode ? "edit" : "view"}`,
-      "aria-label": card.title,
-      "data-block-index": blockIndex,
-      "data-card-kind": card.kind,
-      "data-project-status": isProject ? card.projectMeta?.status : null,
-      "data-onboarding-id": blockIndex === 0 ? "dashboard-cards" : null,
-    },
+  const block = shown ?? element("article");
+  setAttributes(block, {
+    class: `card project-card ${card.kind}-kind-card project-card-${isEditMode ? "edit" : "view"}`,
+    "aria-label": card.title,
+    "data-block-index": blockIndex,
+    "data-card-kind": card.kind,
+    "data-project-status": isProject ? card.projectMeta?.status : null,
+    "data-onboarding-id": blockIndex === 0 ? "dashboard-cards" : null,
+  });
+  placeChildren(block, [
     createHeader(card, blockIndex),
     isEditMode && createCardProjectSettings(card, blockIndex),
     isFieldEdited(blockIndex, "icon") && createBlockIconPicker(card, blockIndex),
-    createLinkList(card, blockIndex),
-  );
+    createLinkList(card, blockIndex, shown?.querySelector<HTMLElement>(".links")),
+  ]);
+  return block;
 }
 
 function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
@@ -90,19 +96,35 @@ function createEditButton(field: CardField, blockIndex: number): HTMLElement | f
   return button;
 }
 
-function createLinkList(card: CardRecord, blockIndex: number): HTMLElement {
+function createLinkList(card: CardRecord, blockIndex: number, shown?: HTMLElement | null): HTMLElement {
   const { isEditMode } = dashboard;
   const hasLinks = card.links.length > 0;
-  const list = element(
-    "div",
-    { class: `links ${isEditMode ? "links-drop-zone" : ""}`.trim(), "data-block-index": blockIndex },
+  const list = shown ?? element("div");
+  setAttributes(list, { class: "links", "data-block-index": blockIndex });
+  if (isEditMode) connectLinksDropZone(list, blockIndex);
+  placeChildren(list, [
     !hasLinks && createEmptyState(blockIndex),
-    ...card.links.map((link, linkIndex) => createLinkRow(link, blockIndex, linkIndex)),
+    ...createLinkRows(card, blockIndex, list),
     isEditMode && dashboard.activeAddBlockIndex === blockIndex && createAddLinkPanel(blockIndex),
     isEditMode && hasLinks && !isAddingLink() && createAddLinkTrigger(blockIndex),
-  );
-  if (isEditMode) connectLinksDropZone(list, blockIndex);
+  ]);
   return list;
+}
+
+/** What each row shows, and where. */
+const rowData = new WeakMap<Element, string>();
+
+function createLinkRows({ links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
+  const { isEditMode, activeEditLinkKey, pendingDeleteLinkKey, faviconCacheBust } = dashboard;
+  const shownRows = new Map([...list.children].map((row) => [rowData.get(row), row as HTMLElement]));
+  return links.map((link, linkIndex) => {
+    const key = getLinkEditKey(blockIndex, linkIndex);
+    const states = [isEditMode, activeEditLinkKey === key, pendingDeleteLinkKey === key, faviconCacheBust];
+    const data = JSON.stringify([key, link, states]);
+    const row = shownRows.get(data) ?? createLinkRow(link, blockIndex, linkIndex);
+    rowData.set(row, data);
+    return row;
+  });
 }
 
 /** While a link is being added to any card, the tools of all cards step aside. */

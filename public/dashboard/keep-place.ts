@@ -4,15 +4,11 @@
  * new element has taken its place.
  */
 export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
-  const scrollTop = previous.querySelector(".links")?.scrollTop ?? 0;
   const focused = previous.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
   const typed = [...previous.querySelectorAll<Field>("input, textarea")].filter(isTyped);
   const caret = isField(focused) ? focused.selectionStart : null;
 
   return (next) => {
-    const links = next.querySelector(".links");
-    if (links) links.scrollTop = scrollTop;
-
     for (const field of typed) {
       const counterpart = findCounterpart(field, next);
       if (!isField(counterpart) || counterpart === field) continue;

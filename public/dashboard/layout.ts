@@ -9,7 +9,7 @@ export interface DashboardPieces {
   createWorkspaceSwitcher(): HTMLElement;
   createWorkspaceAddPanel(): HTMLElement;
   createArchivedWorkspacesPanel(): HTMLElement;
-  createBlock(card: CardRecord, blockIndex: number): HTMLElement;
+  createBlock(card: CardRecord, blockIndex: number, shown?: HTMLElement): HTMLElement;
   createPlaceholderBlock(): HTMLElement;
   /** Scrolls to what `dashboard.scrollAfterRender` names, and forgets it. */
   applyScrollAfterRender(): void;
@@ -66,11 +66,11 @@ function createCardSlot(workspaceId: string, card: CardRecord, index: number, pi
   const ownKeys = [activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey].map((key) =>
     key?.startsWith(`${index}:`) ? key : null,
   );
-  const { isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust } = dashboard;
+  const { isEditMode, activeAddBlockIndex, faviconCacheBust } = dashboard;
   const canBeSwapped = getAvailableWorkspaces().length > 1;
   return {
     key: card.id ?? `${workspaceId}:${index}`,
-    data: [card, index, ownKeys, isEditMode, displayMode, activeAddBlockIndex, faviconCacheBust, canBeSwapped],
-    draw: () => pieces.createBlock(card, index),
+    data: [card, index, ownKeys, isEditMode, activeAddBlockIndex, faviconCacheBust, canBeSwapped],
+    draw: (shown) => pieces.createBlock(card, index, shown),
   };
 }

@@ -31,6 +31,7 @@ export function createDragHandle(blockIndex: number, linkIndex: number): HTMLEle
 
 /** Lets links be dropped into a card's list. */
 export function connectLinksDropZone(linksElement: HTMLElement, blockIndex: number): void {
+  linksElement.classList.add("links-drop-zone");
   linksElement.dataset.blockIndex = String(blockIndex);
 }
 

@@ -6,7 +6,8 @@ export interface Slot {
   key: string;
   /** All that the element shows: it is drawn anew when this is no longer equal. */
   data: unknown;
-  draw(): HTMLElement;
+  /** Gives a new element or, brought up to date, the one that has shown the same thing until now. */
+  draw(shown?: HTMLElement): HTMLElement;
 }
 
 interface DrawnSlot {
@@ -41,7 +42,7 @@ export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => 
       continue;
     }
     const restorePlace = previous && keepPlace(previous.element);
-    const element = draw();
+    const element = draw(previous?.element);
     if (restorePlace) keptPlaces.push(() => restorePlace(element));
     now.set(key, { data, element });
   }
@@ -59,7 +60,9 @@ export function forgetDrawnSlots(parentId: string): void {
   if (parent) drawnSlots.delete(parent);
 }
 
-function placeChildren(parent: Element, elements: HTMLElement[]): void {
+/** Makes the elements the content of their parent. Those that stand there already are not touched. */
+export function placeChildren(parent: Element, children: (HTMLElement | false)[]): void {
+  const elements = children.filter((child) => child !== false);
   dashboard.isDrawing = true;
   for (const child of [...parent.children]) {
     if (!elements.includes(child as HTMLElement)) child.remove();

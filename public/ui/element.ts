@@ -40,17 +40,22 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   ...children: Child[]
 ): HTMLElementTagNameMap[Tag] {
   const made = document.createElement(tag);
-  for (const [name, value] of Object.entries(attributes)) {
-    if (typeof value === "function") made.addEventListener(name.slice(2), value as EventListener);
-    else setAttribute(made, name, value);
-  }
+  setAttributes(made, attributes);
   made.append(...children.filter((child) => child != null && child !== false));
   return made;
 }
 
+/** Brings an element's attributes up to date: those without a value go. */
+export function setAttributes(target: HTMLElement, attributes: Attributes): void {
+  for (const [name, value] of Object.entries(attributes)) {
+    if (typeof value === "function") target.addEventListener(name.slice(2), value as EventListener);
+    else setAttribute(target, name, value);
+  }
+}
+
 /** States such as aria-pressed say "false" too; other attributes are there or not. */
 function setAttribute(target: HTMLElement, name: string, value: Text | boolean | null | undefined): void {
-  if (value == null) return;
-  if (/^(aria|data)-/.test(name)) target.setAttribute(name, String(value));
-  else if (value !== false) target.setAttribute(name, value === true ? "" : String(value));
+  const isState = /^(aria|data)-/.test(name);
+  if (value == null || (value === false && !isState)) target.removeAttribute(name);
+  else target.setAttribute(name, value === true && !isState ? "" : String(value));
 }

@@ -6,9 +6,11 @@ import { openDashboard } from "./dashboard.ts";
 
 const project = (status: string) => ({ kind: "project", projectMeta: { status, colour: "x" } });
 
+const links = Array.from({ length: 30 }, () => ({ label: "План", type: "folder", value: "C:\\План" }));
+
 test("a card's title, icon and project status are edited in place", async (context) => {
   const { page, errors, readConfig } = await openDashboard(context, {
-    workspaces: [{ title: "Работа", blocks: [{ title: "Сайт", ...project("idea") }, {}, {}] }],
+    workspaces: [{ title: "Работа", blocks: [{ title: "Сайт", ...project("idea"), links }, {}, {}] }],
   });
   const card = page.locator(".project-card").first();
   const button = (name: string) => card.getByRole("button", { name, exact: true });
@@ -16,6 +18,8 @@ test("a card's title, icon and project status are edited in place", async (conte
   const stored = () => readConfig().workspaces[0]?.blocks[0];
   await card.getByText("Идея").waitFor();
   await page.click("#editModeToggle");
+  const lastLink = await card.locator(".link-item").last().elementHandle();
+  await lastLink?.scrollIntoViewIfNeeded();
 
   await button("Изменить название карточки").press("Enter");
   await page.keyboard.type("Новый сайт");
@@ -39,6 +43,7 @@ test("a card's title, icon and project status are edited in place", async (conte
   const picker = card.locator("summary");
   await picker.press("Enter");
   await card.getByRole("option", { name: "Пауза" }).waitFor();
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve))); // the menu hears that it is open
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.getByText("Статус проекта: Активный", { exact: true }).waitFor();
@@ -52,6 +57,8 @@ test("a card's title, icon and project status are edited in place", async (conte
   assert.equal(await picker.innerText(), "Активный\n⌄");
   assert.equal(await card.getAttribute("data-project-status"), "active");
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
+  // What didn't change was left alone all the while.
+  assert.ok(await lastLink?.evaluate((row) => row.parentElement && row.parentElement.scrollTop > 0));
 });
 
 test("a card becomes a project together with its tasks", async (context) => {
