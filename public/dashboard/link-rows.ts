@@ -80,7 +80,9 @@ async function deleteLink(blockIndex: number, linkIndex: number): Promise<void> 
   };
   try {
     // Drawn at once: a second press on the same button would delete the next link.
-    await saveAndRender("Ссылка удалена", change, { undoOnFailure: true, drawFirst: true });
+    const saved = saveAndRender("Ссылка удалена", change, { undoOnFailure: true, drawFirst: true });
+    if (document.activeElement === document.body) focusAddButton(blockIndex);
+    await saved;
   } catch {
     // The status line tells it. The link waits for its confirmation again, if it is still there.
     if (isSameJson(getActiveWorkspaceBlock(blockIndex)?.links[linkIndex], links[linkIndex])) {
@@ -88,6 +90,12 @@ async function deleteLink(blockIndex: number, linkIndex: number): Promise<void> 
       render();
     }
   }
+}
+
+/** No row follows the last one, which could take over the focus. */
+function focusAddButton(blockIndex: number): void {
+  const list = document.querySelector(`.links[data-block-index="${blockIndex}"]`);
+  list?.querySelector<HTMLElement>(".link-add-trigger, .block-empty-state button")?.focus({ preventScroll: true });
 }
 
 /** Stands in the list of a card without links. */

@@ -52,6 +52,9 @@ test("links are added, changed and deleted by keyboard", async (context) => {
   await row.getByRole("button", { name: "Точно удалить" }).press("Enter");
   await page.getByText("Ссылка удалена").waitFor();
   assert.deepEqual(stored(), [{ label: "Сайт", type: "folder", value: "D:\\Сайт" }]);
+  await row.getByRole("button", { name: "Удалить ссылку" }).press("Enter");
+  await row.getByRole("button", { name: "Точно удалить" }).press("Enter");
+  await card.getByRole("button", { name: "Добавить первую ссылку" }).and(page.locator(":focus")).waitFor();
 });
 
 test("a link that could not be saved stays in its form, also when another tab has saved meanwhile", async (context) => {
