@@ -98,7 +98,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
   cancelButton.addEventListener("click", onCancel);
   updateSaveButton();
   const firstInput = initialLink.value === "" ? valueInput : labelInput;
-  setTimeout(() => {
+  queueMicrotask(() => {
     // The whole form is scrolled into view, which a scroll to its input would disturb.
     firstInput.focus({ preventScroll: true });
     firstInput.select();
