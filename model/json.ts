@@ -9,7 +9,7 @@ export function isPlainObject(value: unknown): value is JsonObject {
 
 /** An independent deep copy; members without a value are dropped. Several times faster than to write and parse a text. */
 export function cloneJson<Value>(value: Value): Value {
-  if (Array.isArray(value)) return value.map((item) => cloneJson(item ?? null)) as Value;
+  if (Array.isArray(value)) return (value.length === 0 ? [] : value.map((item) => cloneJson(item ?? null))) as Value;
   if (!isPlainObject(value)) return value;
   const copy: JsonObject = { ...value };
   for (const name in copy) {

@@ -5,7 +5,7 @@ import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "./json.ts
 import { normalizeProjectAppearance, normalizeSettings, normalizeStatus, normalizeTask } from "./normalize-task.ts";
 import { getStatusMap } from "./task-selectors.ts";
 import { refuse } from "./task-validation-error.ts";
-import { DATE_FIELDS, TASKS_SCHEMA_VERSION, type TaskState } from "./tasks.ts";
+import { DATE_FIELDS, TASKS_SCHEMA_VERSION, type TaskRecord, type TaskState } from "./tasks.ts";
 import { validateProjectAppearance } from "./validate-project-appearance.ts";
 import { validateTasks } from "./validate-task-records.ts";
 import { validateSettings, validateStatuses } from "./validate-workflow.ts";
@@ -35,7 +35,7 @@ export function normalizeAndValidateTasksState(state: unknown, options: TaskVali
 export function normalizeTasksState(state: unknown, { previous }: TaskValidationOptions = {}): TaskState {
   assertRootShape(state);
   assertNestedShapes(state);
-  const known = new Map(previous?.tasks.map((task) => [task.id as unknown, task]));
+  const findSame = createFinder(previous?.tasks ?? []);
   const { tasks, ...rest } = state;
   return {
     ...state,
@@ -44,8 +44,8 @@ export function normalizeTasksState(state: unknown, { previous }: TaskValidation
     statuses: state.statuses.map(normalizeStatus),
     projectAppearance: normalizeProjectAppearance(state.projectAppearance),
     tasks: tasks.map((task, index) => {
-      const same = isPlainObject(task) ? known.get(task.id) : undefined;
-      if (same && isSameJson(task, same)) return same;
+      const same = findSame(task, index);
+      if (same) return same;
       assertTaskShape(task, index);
       return normalizeTask(task);
     }),
@@ -59,9 +59,23 @@ export function validateTasksState(state: TaskState, { config, previous }: TaskV
   const statuses = getStatusMap(state);
   validateSettings(state.settings, statuses);
   const sameRules = isSameJson(previous?.statuses, state.statuses) && isSameJson(previous?.settings, state.settings);
-  validateTasks(state, statuses, new Set(sameRules ? previous?.tasks : []));
+  validateTasks(state, statuses, sameRules && previous ? previous.tasks : []);
   validateProjectAppearance(state, config ?? null);
   return state;
+}
+
+/** Finds the equal one of some tasks, which nearly always still stands in its place. */
+function createFinder(tasks: TaskRecord[]): (task: unknown, index: number) => TaskRecord | undefined {
+  let byId: Map<unknown, TaskRecord> | undefined;
+  return (task, index) => {
+    if (!isPlainObject(task)) return undefined;
+    let found = tasks[index];
+    if (found?.id !== task.id) {
+      byId ??= new Map(tasks.map((other) => [other.id, other]));
+      found = byId.get(task.id);
+    }
+    return found && isSameJson(task, found) ? found : undefined;
+  };
 }
 
 interface RootShape extends JsonObject {
