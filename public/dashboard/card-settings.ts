@@ -7,7 +7,7 @@ import { showErrorNotification, showNotification } from "../ui/notifications.ts"
 import { showStatus } from "../ui/status-line.ts";
 import { getProjectStatusConfig } from "./choices.ts";
 import { getActiveWorkspaceBlock } from "./document.ts";
-import { changeProjects } from "./project-lifecycle.ts";
+import { changeProjects, lockWithoutLifecycle } from "./project-lifecycle.ts";
 import { saveAndRender } from "./saving.ts";
 import { createProjectStatusPicker } from "./status-picker.ts";
 
@@ -53,6 +53,7 @@ function createKindSwitch(card: CardRecord): HTMLElement {
   button.setAttribute("aria-label", SWITCH_LABELS[card.kind]);
   button.title = isProject ? "Сделать обычной карточкой" : "Пометить карточку как проект";
   button.dataset.successor = SWITCH_LABELS[nextKind];
+  lockWithoutLifecycle(button);
   button.addEventListener("click", async () => {
     // Not `disabled`, which would take the focus away.
     if (button.ariaDisabled === "true") return;

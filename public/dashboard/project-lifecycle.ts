@@ -1,7 +1,14 @@
 import type { LifecycleOperation } from "../../model/task-api.ts";
 import { page } from "../global.ts";
+import { lockButton } from "../ui/buttons.ts";
 import { etagOf, refreshProjectLifecycleState, saveQueue, showReplacedConfig } from "./saving.ts";
 import { around } from "./surroundings.ts";
+
+/** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
+export function lockWithoutLifecycle(button: HTMLButtonElement): void {
+  if (page.TamselTasks?.projectLifecycle) return;
+  lockButton(button, "Проекты меняются вместе со своими задачами, а Task Tracker пока недоступен.");
+}
 
 export interface LifecycleTexts {
   /** On the status line while the tasks of the projects are looked at. */

@@ -1,4 +1,4 @@
-import { createButton, createIconButton, createSmallButton } from "../ui/buttons.ts";
+import { createButton, createIconButton, createSmallButton, lockButton } from "../ui/buttons.ts";
 import { closeConfirmDialog } from "../ui/confirm-dialog.ts";
 import { createDialog } from "../ui/dialog.ts";
 import { element } from "../ui/element.ts";
@@ -16,8 +16,7 @@ export function createCardSwapButton(blockIndex: number): HTMLButtonElement {
   const button = createIconButton("⇄", "Обменять карточку с другим workspace", "card-swap-button");
   button.setAttribute("aria-haspopup", "dialog");
   if (getCardSwapTargetWorkspaces(getActiveWorkspace()?.id).length === 0) {
-    button.disabled = true;
-    button.title = "Создай или восстанови другой workspace для обмена";
+    lockButton(button, "Создай или восстанови другой workspace для обмена");
     button.setAttribute("aria-label", "Обмен недоступен: нужен ещё один workspace");
   }
   button.addEventListener("click", (event) => {

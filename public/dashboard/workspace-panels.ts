@@ -5,8 +5,9 @@ import { createIconButton } from "../ui/buttons.ts";
 import { element } from "../ui/element.ts";
 import { emoji } from "../ui/icons.ts";
 import { showErrorNotification } from "../ui/notifications.ts";
-import { getArchivedWorkspaces } from "./document.ts";
+import { getArchivedWorkspaces, workspaceContainsProjectCards } from "./document.ts";
 import { getLinksCountText } from "./links-count.ts";
+import { lockWithoutLifecycle } from "./project-lifecycle.ts";
 import { render } from "./render.ts";
 import { dashboard } from "./state.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";
@@ -71,7 +72,8 @@ export function createArchivedWorkspacesPanel(): HTMLElement {
   );
 }
 
-function createArchiveRow({ id, title, icon, blocks }: WorkspaceRecord): HTMLElement {
+function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
+  const { id, title, icon, blocks } = workspace;
   const linksCount = blocks.reduce((count, card) => count + card.links.length, 0);
   const restoreButton = createIconButton("↩", "Восстановить workspace", "push-end");
   restoreButton.disabled = dashboard.isChangingWorkspaces;
@@ -80,6 +82,7 @@ function createArchiveRow({ id, title, icon, blocks }: WorkspaceRecord): HTMLEle
   });
   const deleteButton = createIconButton("🗑", "Удалить workspace навсегда", "icon-button-danger");
   deleteButton.disabled = dashboard.isChangingWorkspaces;
+  if (workspaceContainsProjectCards(workspace)) lockWithoutLifecycle(deleteButton);
   deleteButton.addEventListener("click", () => {
     deleteArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось удалить workspace."));
   });

@@ -29,6 +29,13 @@ export function labelButton(button: HTMLElement, label: string): void {
   button.setAttribute("aria-label", label);
 }
 
+/** Disables a button for a reason that its tooltip gives. */
+export function lockButton(button: HTMLButtonElement, reason: string): void {
+  button.disabled = true;
+  button.title = reason;
+  button.classList.add("is-locked");
+}
+
 export function setPressed(button: HTMLElement, pressed: boolean): void {
   button.classList.toggle("active", pressed);
   button.setAttribute("aria-pressed", String(pressed));
