@@ -69,7 +69,11 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
   function draw(): void {
     const source = findWorkspace(sourceWorkspaceId);
     const sourceCard = source?.blocks[sourceBlockIndex];
-    if (!source || !sourceCard) return;
+    if (!source || !sourceCard) {
+      setSaving(false);
+      close(false); // another tab has deleted the workspace
+      return;
+    }
     const targets = getCardSwapTargetWorkspaces(sourceWorkspaceId);
     const target = targets.find((workspace) => workspace.id === targetWorkspaceId);
     if (!target) targetBlockIndex = null;
