@@ -82,10 +82,11 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
   }
 
   async function save(): Promise<void> {
-    if (saveButton.disabled) return;
-    saveButton.disabled = true;
+    // Not `disabled`, which would take the focus away.
+    if (saveButton.ariaDisabled === "true") return;
+    saveButton.ariaDisabled = "true";
     await options.save(title.value, icon.value);
-    saveButton.disabled = false;
+    saveButton.ariaDisabled = null;
   }
 
   return [iconButton, icon, title, saveButton, cancelButton, pickerPlace];

@@ -42,7 +42,7 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   await page.getByPlaceholder("Свой эмодзи").fill(" ");
   await button("Выбрать свою иконку").click();
   await title.fill("Вечер");
-  await title.press("Enter");
+  await button("Сохранить workspace").press("Enter");
   await page.getByText("Workspace обновлён: Вечер").waitFor();
   assert.equal(await focused(), "Редактировать текущий workspace");
   assert.deepEqual(await names(), ["💻\nРабота", "🏠\nДом", "🌙\nВечер"]);
