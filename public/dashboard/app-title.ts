@@ -1,7 +1,7 @@
 import { createInlineInput } from "./inline-input.ts";
 import { render } from "./render.ts";
 import { saveAndRender } from "./saving.ts";
-import { dashboard } from "./state.ts";
+import { closeCardEditors, dashboard } from "./state.ts";
 
 const DEFAULT_TITLE = "Tamsel Quillet";
 
@@ -24,10 +24,7 @@ export function drawAppTitle(): void {
 }
 
 export function editAppTitle(): void {
-  dashboard.activeEditLinkKey = null;
-  dashboard.pendingDeleteLinkKey = null;
-  dashboard.activeAddBlockIndex = null;
-  dashboard.activeBlockEditKey = null;
+  closeCardEditors();
   dashboard.isAppTitleEditing = true;
   render();
 }

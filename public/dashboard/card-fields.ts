@@ -7,7 +7,7 @@ import { createIconPicker } from "./icon-picker.ts";
 import { createInlineInput } from "./inline-input.ts";
 import { render } from "./render.ts";
 import { saveAndRender } from "./saving.ts";
-import { dashboard } from "./state.ts";
+import { closeCardEditors, dashboard } from "./state.ts";
 
 export type CardField = "title" | "icon";
 
@@ -22,9 +22,7 @@ export function isFieldEdited(blockIndex: number, field: CardField): boolean {
 }
 
 export function startInlineBlockEdit(blockIndex: number, field: CardField): void {
-  dashboard.activeEditLinkKey = null;
-  dashboard.pendingDeleteLinkKey = null;
-  dashboard.activeAddBlockIndex = null;
+  closeCardEditors();
   dashboard.activeBlockEditKey = `${blockIndex}:${field}`;
   render();
 }

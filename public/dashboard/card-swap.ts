@@ -2,7 +2,7 @@ import type { DashboardConfig, WorkspaceRecord } from "../../model/dashboard.ts"
 import { showNotification } from "../ui/notifications.ts";
 import { findWorkspace } from "./document.ts";
 import { saveAndRender } from "./saving.ts";
-import { dashboard } from "./state.ts";
+import { closeCardEditors, dashboard } from "./state.ts";
 
 export interface CardSwap {
   sourceWorkspaceId: string;
@@ -20,10 +20,7 @@ export function getCardSwapTargetWorkspaces(sourceWorkspaceId: string | undefine
 /** Lets two cards of different workspaces change places, whole as they are. */
 export async function swapCardsBetweenWorkspaces(swap: CardSwap): Promise<void> {
   const { source, target, sourceCard, targetCard } = findCards(swap, dashboard.currentConfig);
-  dashboard.activeEditLinkKey = null;
-  dashboard.pendingDeleteLinkKey = null;
-  dashboard.activeAddBlockIndex = null;
-  dashboard.activeBlockEditKey = null;
+  closeCardEditors();
   await saveAndRender(
     "Карточки обменяны",
     (draft) => {

@@ -54,12 +54,6 @@ export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => 
   for (const restorePlace of keptPlaces) restorePlace();
 }
 
-/** Draws everything in it anew next time, for whoever has rearranged the elements by hand. */
-export function forgetDrawnSlots(parentId: string): void {
-  const parent = document.getElementById(parentId);
-  if (parent) drawnSlots.delete(parent);
-}
-
 /** Makes the elements the content of their parent. Those that stand there already are not touched. */
 export function placeChildren(parent: Element, children: (HTMLElement | false)[]): void {
   const elements = children.filter((child) => child !== false);

@@ -71,10 +71,7 @@ export function createDashboardState(): DashboardState {
 
 /** Closes every inline editor and form of the dashboard; the next drawing shows it. */
 export function resetEditingState(): void {
-  dashboard.activeEditLinkKey = null;
-  dashboard.pendingDeleteLinkKey = null;
-  dashboard.activeAddBlockIndex = null;
-  dashboard.activeBlockEditKey = null;
+  closeCardEditors();
   dashboard.activeWorkspaceEditId = null;
   dashboard.activeWorkspaceIconPickerId = null;
   dashboard.isAppTitleEditing = false;
@@ -82,6 +79,14 @@ export function resetEditingState(): void {
   const closeCardSwap = dashboard.activeCardSwapDialogClose;
   dashboard.activeCardSwapDialogClose = null;
   closeCardSwap?.(false);
+}
+
+/** Closes what is open for editing in the cards alone. */
+export function closeCardEditors(): void {
+  dashboard.activeEditLinkKey = null;
+  dashboard.pendingDeleteLinkKey = null;
+  dashboard.activeAddBlockIndex = null;
+  dashboard.activeBlockEditKey = null;
 }
 
 /** True while something stands open in which the user may have typed. */

@@ -5,7 +5,7 @@ import { emoji, icon } from "../ui/icons.ts";
 import { showErrorNotification } from "../ui/notifications.ts";
 import { getActiveWorkspace } from "./document.ts";
 import { render } from "./render.ts";
-import { dashboard } from "./state.ts";
+import { closeCardEditors, dashboard } from "./state.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";
 import { archiveWorkspace, saveWorkspaceMeta, switchActiveWorkspace } from "./workspaces.ts";
 
@@ -135,9 +135,6 @@ function createInlineWorkspaceEditor({ id, title, icon }: WorkspaceRecord): HTML
 }
 
 function closeOtherEditors(): void {
-  dashboard.activeEditLinkKey = null;
-  dashboard.pendingDeleteLinkKey = null;
-  dashboard.activeAddBlockIndex = null;
-  dashboard.activeBlockEditKey = null;
+  closeCardEditors();
   dashboard.isAppTitleEditing = false;
 }
