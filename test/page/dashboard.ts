@@ -12,10 +12,12 @@ const ICON = '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><re
 /** Starts the program on a stored dashboard (members that a test doesn't care for may be missing) and opens its page. */
 export async function openDashboard(test: TestContext, config: object = {}, options: BrowserContextOptions = {}) {
   const dataDir = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-"));
-  test.after(() => fs.rmSync(dataDir, { recursive: true, force: true }));
   fs.writeFileSync(path.join(dataDir, "config.json"), JSON.stringify(config));
   const program = await startProgram({ dataDir });
-  test.after(program.stop);
+  test.after(async () => {
+    await program.stop(); // or it may write into the folder while that is being removed
+    fs.rmSync(dataDir, { recursive: true, force: true });
+  });
 
   const opened = await openPage(test, "about:blank", options);
   // Icons of invented sites and programs would each be reported as missing.
