@@ -3,7 +3,12 @@ import { isPlainObject } from "../../model/json.ts";
 import { page, type RestoreResult, type RuntimeCapabilities } from "../global.ts";
 import { NORMAL_MODE_OFF } from "../runtime/health.ts";
 import { catchUp } from "./catch-up.ts";
-import { recoveryCenterCallbacks, reloadAuthoritativeAfterCardsApply, showRestoredTasks } from "./reloads.ts";
+import {
+  recoveryCenterCallbacks,
+  reloadAuthoritativeAfterCardsApply,
+  reloadTasks,
+  showRestoredTasks,
+} from "./reloads.ts";
 import { render } from "./render.ts";
 import { etagOf, saveQueue } from "./saving.ts";
 import { dashboard, resetEditingState } from "./state.ts";
@@ -75,7 +80,7 @@ async function activateNormalMode(health: HealthReport, applyResult: RestoreResu
   }
   const gateState = `${health.startedAt} ${health.gateVersion}`;
   const isOutdated = !dashboard.normalModeActive || !dashboard.currentConfig || gateState !== loadedUnder;
-  await loadDocuments(isOutdated, applyResult);
+  await Promise.all([updateConfig(isOutdated, applyResult), updateTasks(isOutdated, applyResult)]);
   loadedUnder = gateState;
 
   dashboard.isEditMode = false;
@@ -88,19 +93,21 @@ async function activateNormalMode(health: HealthReport, applyResult: RestoreResu
   around.announceDashboard();
 }
 
-async function loadDocuments(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
+async function updateConfig(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
   const restored = applyResult?.config;
   if (isPlainObject(restored)) {
     await saveQueue.replace(async () => ({ body: restored, etag: etagOf(applyResult?.configChecksum) }));
   } else if (isOutdated) {
     await saveQueue.replace(() => around.loadConfig());
   }
+}
 
+async function updateTasks(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
   const { taskBoard, taskWidget } = dashboard.runtimeCapabilities;
   if (taskBoard !== true && taskWidget !== true) return;
   if (isPlainObject(applyResult?.tasks)) {
     showRestoredTasks(applyResult.tasks);
   } else if (isOutdated || applyResult) {
-    await page.TamselTasks?.store?.load?.({ force: true });
+    await reloadTasks();
   }
 }
