@@ -2,6 +2,7 @@
 
 import path from "node:path";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
+import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { recoveryGate } from "../recovery/gate.ts";
 import { ensureFolder, writeTextAtomic } from "./atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
@@ -51,7 +52,15 @@ export function readStoredConfig(): StoredConfig {
 export function saveConfigQueued(incoming: unknown, options: SaveOptions = {}): Promise<StoredConfig> {
   recoveryGate.assertNormalMutationAllowed("config_save");
   const queue = getDataWriteQueue(options.dataFolder ?? DATA_FOLDER);
-  return queue.enqueue(() => executeSaveConfig(incoming, options), { type: "config_save" });
+  const save = () => {
+    // A change before this one may have left both files to the next start, which must find them untouched.
+    const { primaryState } = recoveryGate.getSnapshot();
+    if (primaryState === RECOVERY_GATE_STATES.TRANSACTION_RECOVERY_REQUIRED) {
+      recoveryGate.assertNormalMutationAllowed("config_save");
+    }
+    return executeSaveConfig(incoming, options);
+  };
+  return queue.enqueue(save, { type: "config_save" });
 }
 
 /** The whole save, run inside the queue. A refusal leaves every file as it was. */

@@ -13,7 +13,10 @@ const configPath = path.join(dataFolder, "config.json");
 process.env.TAMSEL_QUILLET_DATA_DIR = dataFolder;
 // The stores fix their folder when they load.
 const { configRouter } = await import("../../src/storage/config-routes.ts");
-const { executeSaveConfig, findLinkInConfig, readStoredConfig } = await import("../../src/storage/config-store.ts");
+const { executeSaveConfig, findLinkInConfig, readStoredConfig, saveConfigQueued } = await import(
+  "../../src/storage/config-store.ts"
+);
+const { getDataWriteQueue } = await import("../../src/storage/write-queue.ts");
 const { normalizeAndValidateCompleteConfig } = await import("../../src/storage/complete-config.ts");
 const { recoveryGate } = await import("../../src/recovery/gate.ts");
 
@@ -136,6 +139,16 @@ test("a link is found by exactly what is stored", () => {
   assert.deepEqual(findLinkInConfig(link.type, link.value), link);
   for (const value of [`${link.value} `, link.value.toLowerCase()])
     assert.equal(findLinkInConfig("folder", value), null);
+});
+
+test("a save that waited behind a change that could not be undone is refused", async () => {
+  recoveryGate.enterNormal();
+  const stored = fs.readFileSync(configPath, "utf8");
+  const stop = () => recoveryGate.enterRecovery({ primaryState: "transaction_recovery_required" });
+  getDataWriteQueue(dataFolder).enqueue(stop);
+  await assert.rejects(saveConfigQueued(storedDocument()), { code: "RECOVERY_GATE_BLOCKED" });
+  assert.equal(fs.readFileSync(configPath, "utf8"), stored);
+  recoveryGate.enterNormal();
 });
 
 test("the page reads, saves and never overwrites what it has not seen", async (context) => {

@@ -1,8 +1,35 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { stableStringify } from "../../model/json.ts";
+import { cloneJson, isSameJson, stableStringify } from "../../model/json.ts";
 
 test("equal JSON values have one text, whatever the order of their members", () => {
   const value = { b: [{ d: undefined, c: null }], 9: 1, 10: "я" };
   assert.equal(stableStringify(value), '{"10":"я","9":1,"b":[{"c":null}]}');
+});
+
+test("a copy shares nothing, and equals what its text would give", () => {
+  const value = JSON.parse('{"list": [[], {"a": null}], "__proto__": {"own": [1]}}');
+  const copy = cloneJson({ ...value, missing: undefined });
+  assert.equal(JSON.stringify(copy), JSON.stringify(value));
+  assert.ok(isSameJson(copy, value) && !Object.hasOwn(copy, "missing"));
+  copy.list[1].a = 1;
+  assert.equal(JSON.stringify(value), '{"list":[[],{"a":null}],"__proto__":{"own":[1]}}');
+});
+
+test("values are the same whatever the order of their members, and never when one is missing", () => {
+  assert.ok(isSameJson({ a: 1, b: { c: [null] } }, { b: { c: [null] }, a: 1 }));
+  const different = [
+    {},
+    { a: 1 },
+    { a: undefined },
+    { b: 1 },
+    { a: null },
+    { a: [] },
+    { a: {} },
+    { a: [1] },
+    { a: "1" },
+  ];
+  for (const left of different) {
+    for (const right of different) assert.equal(isSameJson(left, right), left === right);
+  }
 });
