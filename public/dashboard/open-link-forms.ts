@@ -80,7 +80,7 @@ async function addLink(blockIndex: number, link: LinkRecord): Promise<void> {
     await saveAndRender("Ссылка добавлена", change, { undoOnFailure: true });
   } catch (error) {
     const isCardThere = getActiveWorkspaceBlock(blockIndex)?.id === card?.id;
-    if (isCardThere && addForm === form) dashboard.activeAddBlockIndex = blockIndex;
+    if (isCardThere && addForm === form && canStayOpen()) dashboard.activeAddBlockIndex = blockIndex;
     else showUnsavedLink(link);
     render();
     throw error;
@@ -98,11 +98,17 @@ async function replaceLink(blockIndex: number, linkIndex: number, link: LinkReco
   } catch (error) {
     const current = getActiveWorkspaceBlock(blockIndex)?.links[linkIndex];
     const isLinkThere = isSameJson(current, link) || isSameJson(current, edited);
-    if (isLinkThere && editForm === form) dashboard.activeEditLinkKey = getLinkEditKey(blockIndex, linkIndex);
+    if (isLinkThere && editForm === form && canStayOpen())
+      dashboard.activeEditLinkKey = getLinkEditKey(blockIndex, linkIndex);
     else showUnsavedLink(edited);
     render();
     throw error;
   }
+}
+
+/** When the recovery gate has refused a save, the next change of mode closes every form. */
+function canStayOpen(): boolean {
+  return dashboard.runtimeCapabilities.normalMutations === true;
 }
 
 /** Something else stands in the form's place now. What was typed is at least there to be copied. */

@@ -101,6 +101,15 @@ test("a link that could not be saved stays in its form, also when another tab ha
   await page.getByRole("status").getByText("Правка: a").waitFor();
   assert.deepEqual(await card.locator(".link-button-text").allInnerTexts(), ["Вторая", "Notepad"]);
   assert.deepEqual(labels(), ["Вторая", "Notepad"]);
+
+  // When the recovery gate closes, it takes the form away.
+  const refusal = { ok: false, error: { code: "RECOVERY_GATE_BLOCKED" } };
+  await page.route("**/api/config", (route) => route.fulfill({ status: 503, json: refusal }));
+  await card.getByRole("button", { name: "Добавить ссылку" }).click();
+  await card.getByRole("radio", { name: "Приложение" }).click();
+  await card.locator(".link-form-value input").fill("calc");
+  await page.keyboard.press("Enter");
+  await page.getByRole("status").getByText("Calc: calc").waitFor();
   assert.match(errors.splice(0).join("\n"), /ERR_FAILED.*409/s);
 });
 
