@@ -1,4 +1,4 @@
-// `npm run bench` compares what a change costs with the bare flushed writes that its promise needs: at most twice as
+// `npm run bench` compares what a change costs with the bare steps on the disk that its promise needs: at most twice as
 // much at 1,000 tasks. The two take turns, so that a busy disk slows both.
 import fs from "node:fs";
 import os from "node:os";
@@ -8,7 +8,7 @@ import { createInitialTasksState } from "../model/task-defaults.ts";
 import { TASK_RANK_STEP } from "../model/task-order.ts";
 import type { TaskRecord } from "../model/tasks.ts";
 import { recoveryGate } from "../src/recovery/gate.ts";
-import { serializeJson } from "../src/storage/atomic-json.ts";
+import { removeFolderWithRetries, serializeJson } from "../src/storage/atomic-json.ts";
 import { createInitialConfig } from "../src/storage/complete-config.ts";
 import { saveConfigQueued } from "../src/storage/config-store.ts";
 import { disk } from "../src/storage/disk.ts";
@@ -63,8 +63,10 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
     writeFlushed(bareBackups, { "history.json": configText });
     writeFlushed(bareFolder, { "config.backup.json": configText, "config.json": configText });
   };
+  // A full set stays full: each new snapshot takes an old one's place.
   const writeTasks = (round: number) => {
     const snapshot = path.join(bareBackups, String(round));
+    if (round > 0) removeFolderWithRetries(path.join(bareBackups, String(round - 1)));
     disk.makeFolder(snapshot);
     writeFlushed(snapshot, { "config.json": configText, "tasks.json": tasksText, "manifest.json": manifest });
     disk.flushFolder(bareBackups);
