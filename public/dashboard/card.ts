@@ -111,17 +111,21 @@ function createLinkList(card: CardRecord, blockIndex: number, shown?: HTMLElemen
   return list;
 }
 
-/** What each row shows, and where. */
+/** What each row shows; a form or question under a link belongs to its place. */
 const rowData = new WeakMap<Element, string>();
 
+/** A link that has only moved keeps its row, which a drag has left in the list already. */
 function createLinkRows({ links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
   const { isEditMode, activeEditLinkKey, pendingDeleteLinkKey, faviconCacheBust } = dashboard;
-  const shownRows = new Map([...list.children].map((row) => [rowData.get(row), row as HTMLElement]));
+  const shownRows = [...list.children] as HTMLElement[];
   return links.map((link, linkIndex) => {
     const key = getLinkEditKey(blockIndex, linkIndex);
-    const states = [isEditMode, activeEditLinkKey === key, pendingDeleteLinkKey === key, faviconCacheBust];
-    const data = JSON.stringify([key, link, states]);
-    const row = shownRows.get(data) ?? createLinkRow(link, blockIndex, linkIndex);
+    const openKeys = [activeEditLinkKey, pendingDeleteLinkKey].map((openKey) => openKey === key && key);
+    const data = JSON.stringify([link, openKeys, isEditMode, faviconCacheBust]);
+    const shownIndex = shownRows.findIndex((row) => rowData.get(row) === data);
+    const [shown] = shownIndex < 0 ? [] : shownRows.splice(shownIndex, 1);
+    const row = shown ?? createLinkRow(link, blockIndex, linkIndex);
+    setAttributes(row, { "data-block-index": blockIndex, "data-link-index": linkIndex });
     rowData.set(row, data);
     return row;
   });

@@ -3,30 +3,30 @@ import { element } from "../ui/element.ts";
 import { showErrorNotification } from "../ui/notifications.ts";
 import { getActiveWorkspaceBlock } from "./document.ts";
 import { createHandle, followHandle } from "./drag-handle.ts";
+import { getLinkPlace, type LinkPlace } from "./link-place.ts";
 import { createAddLinkTrigger, createEmptyState } from "./link-rows.ts";
 import { makeWay } from "./make-way.ts";
 import { saveAndRender } from "./saving.ts";
 import { dashboard } from "./state.ts";
 
-interface LinkPlace {
-  blockIndex: number;
-  linkIndex: number;
-}
-
-/** The handle that moves the link at this place within its card and to the others. */
-export function createDragHandle(blockIndex: number, linkIndex: number): HTMLElement {
-  const from = { blockIndex, linkIndex };
-  return createHandle({
+/** The handle that moves the link of its row within the card and to the others. */
+export function createDragHandle(): HTMLElement {
+  const moveBy = (cards: number, links: number) => () => {
+    const from = getLinkPlace(handle);
+    moveLinkByKey(from, { blockIndex: from.blockIndex + cards, linkIndex: from.linkIndex + links });
+  };
+  const handle = createHandle({
     glyph: "↕",
     label: "Перетащить ссылку",
-    press: (event, handle) => dragLink(event, handle, from),
+    press: dragLink,
     keys: {
-      ArrowUp: () => moveLinkByKey(from, { blockIndex, linkIndex: linkIndex - 1 }),
-      ArrowDown: () => moveLinkByKey(from, { blockIndex, linkIndex: linkIndex + 1 }),
-      ArrowLeft: () => moveLinkByKey(from, { blockIndex: blockIndex - 1, linkIndex }),
-      ArrowRight: () => moveLinkByKey(from, { blockIndex: blockIndex + 1, linkIndex }),
+      ArrowUp: moveBy(0, -1),
+      ArrowDown: moveBy(0, 1),
+      ArrowLeft: moveBy(-1, 0),
+      ArrowRight: moveBy(1, 0),
     },
   });
+  return handle;
 }
 
 /** Lets links be dropped into a card's list. */
@@ -36,7 +36,8 @@ export function connectLinksDropZone(linksElement: HTMLElement, blockIndex: numb
 }
 
 /** While it is dragged, only the row moves; the document changes with the drop. */
-function dragLink(press: PointerEvent, handle: HTMLElement, from: LinkPlace): void {
+function dragLink(press: PointerEvent, handle: HTMLElement): void {
+  const from = getLinkPlace(handle);
   const row = handle.closest<HTMLElement>(".link-item");
   const home = row?.parentElement;
   if (!row || !home || isAwaitingDeletion(from)) return;

@@ -6,6 +6,7 @@ import { icon, showIcon } from "../ui/icons.ts";
 import { getActiveWorkspaceBlock } from "./document.ts";
 import { createLinkButton } from "./link-button.ts";
 import { createDragHandle } from "./link-drag.ts";
+import { getLinkPlace } from "./link-place.ts";
 import { requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
 import { createLinkEditPanel, getLinkEditKey, openAddLinkForm, toggleEditLinkForm } from "./open-link-forms.ts";
 import { render } from "./render.ts";
@@ -20,7 +21,6 @@ export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: n
   const key = getLinkEditKey(blockIndex, linkIndex);
   const isDeleted = isEditMode && pendingDeleteLinkKey === key;
   const isEdited = isEditMode && activeEditLinkKey === key;
-  const createControls = isDeleted ? createDeleteConfirmation : createTools;
   return element(
     "div",
     {
@@ -34,19 +34,23 @@ export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: n
     element(
       "div",
       { class: "link-item-row" },
-      isEditMode && createDragHandle(blockIndex, linkIndex),
+      isEditMode && createDragHandle(),
       createLinkButton(link),
-      isEditMode && createControls(blockIndex, linkIndex),
+      isEditMode && (isDeleted ? createDeleteConfirmation(blockIndex, linkIndex) : createTools()),
     ),
     isEdited && createLinkEditPanel(link, blockIndex, linkIndex),
   );
 }
 
-function createTools(blockIndex: number, linkIndex: number): HTMLElement {
+function createTools(): HTMLElement {
   const editButton = createIconButton("✎", "Изменить ссылку");
-  editButton.addEventListener("click", () => toggleEditLinkForm(blockIndex, linkIndex));
+  editButton.addEventListener("click", () => {
+    const { blockIndex, linkIndex } = getLinkPlace(editButton);
+    toggleEditLinkForm(blockIndex, linkIndex);
+  });
   const deleteButton = createIconButton("🗑", "Удалить ссылку", "icon-button-danger");
   deleteButton.addEventListener("click", () => {
+    const { blockIndex, linkIndex } = getLinkPlace(deleteButton);
     dashboard.activeEditLinkKey = null;
     dashboard.pendingDeleteLinkKey = getLinkEditKey(blockIndex, linkIndex);
     requestScrollToLink(blockIndex, linkIndex);

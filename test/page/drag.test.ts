@@ -47,9 +47,11 @@ const handleOf = (row: Locator) => row.getByRole("button", { name: "Перета
 
 test("a link is dragged within its card and into an empty one", async (context) => {
   const { page, saves, card, row, shown, stored } = await openCards(context);
+  const dragged = await row("а").elementHandle();
   await drag(page, handleOf(row("а")), row("б"));
   await page.mouse.up();
   assert.equal(await shown(), "Сайт: б а в Пусто: Счета: г");
+  assert.ok(await dragged?.isVisible(), "the row itself stays: to draw the card anew would take longer than a frame");
   await page.getByText("Ссылка перемещена").waitFor();
   assert.equal(stored(), "Сайт: б а в Пусто: Счета: г");
 
