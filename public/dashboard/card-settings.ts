@@ -69,19 +69,18 @@ function createKindSwitch(card: CardRecord): HTMLElement {
 
 /** True when the card has changed, false when the user thought better of it. */
 async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<boolean> {
-  const title = card.title || "Без названия";
   const isChanged = await changeProjects(
     { type: "set_card_kind", cardId: card.id ?? "", nextKind },
     { analysing: "Анализирую связи проекта...", cancelled: "Изменение отменено" },
     nextKind === "project"
       ? {
           eyebrow: "Связи проекта",
-          title: `Включить проектный режим «${title}»?`,
+          title: `Включить проектный режим «${card.title}»?`,
           text: "Сохранённые исторические связи будут автоматически подключены снова.",
         }
       : {
           eyebrow: "Связи проекта",
-          title: `Отключить проектный режим «${title}»?`,
+          title: `Отключить проектный режим «${card.title}»?`,
           text: "Проект исчезнет из каталога. Выберите, что сделать с каждой связанной задачей.",
           confirmLabel: "Отключить проект",
           cancelLabel: "Отмена",
