@@ -104,10 +104,9 @@ export function getBoardStatuses({ statuses, settings }: TaskSnapshot): StatusRe
 }
 
 function compareStatuses(left: StatusRecord, right: StatusRecord): number {
-  return Number(left.position) - Number(right.position) || byLabel.compare(left.label ?? "", right.label ?? "");
+  // Not by a collator made when the page loads: that alone would hold up its first picture.
+  return Number(left.position) - Number(right.position) || (left.label ?? "").localeCompare(right.label ?? "", "ru");
 }
-
-const byLabel = new Intl.Collator("ru");
 
 function copyRecords<Entry>(entries: unknown): Entry[] {
   return Array.isArray(entries) ? entries.filter(Boolean).map((entry) => ({ ...entry })) : [];
