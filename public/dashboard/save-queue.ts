@@ -46,8 +46,6 @@ interface Change {
 
 export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests): SaveQueue {
   let builtOn: string | null = null;
-  /** Sent since the last answer: a save that failed here may have been stored all the same. */
-  let unanswered: DashboardConfig[] = [];
   let waiting: Change[] = [];
   let turnsAhead = 0;
   let lastTurn: Promise<unknown> = Promise.resolve();
@@ -72,14 +70,12 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
       else confirm(sent, answer);
       for (const change of changes) change.resolve();
     } catch (error) {
-      unanswered.push(sent);
-      await settleFailure(changes, error);
+      await settleFailure(sent, changes, error);
     }
   }
 
   function adopt(answer: DashboardAnswer<DashboardConfig>): void {
     builtOn = answer.etag;
-    unanswered = [];
     copies.lastAuthoritativeConfig = freeze(normalizeWorkspacesConfig(cloneJson(answer.body)));
     copies.currentConfig = copies.lastAuthoritativeConfig;
   }
@@ -92,11 +88,14 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
     for (const change of waiting) change.before = withNewCardIds(change.before, sent, answer.body);
   }
 
-  async function settleFailure(changes: Change[], failure: unknown): Promise<void> {
+  async function settleFailure(sent: DashboardConfig, changes: Change[], failure: unknown): Promise<void> {
     let error = failure;
     if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT") {
       try {
-        await settleConflict(changes, await requests.loadConfig(), error);
+        const stored = await requests.loadConfig();
+        if (await saveOnKnownContent(stored, sent, changes)) return;
+        adopt(stored);
+        rejectAll([...changes, ...takeWaiting()], createConflictError(error));
         return;
       } catch (loadFailure) {
         error = loadFailure;
@@ -118,21 +117,21 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
     rejectAll(changes, error);
   }
 
-  async function settleConflict(
-    changes: Change[],
+  /**
+   * An earlier save may have been stored although its answer was lost. When the stored document holds nothing but what
+   * these changes were built on, or what they come to, nobody else's work can be overwritten.
+   */
+  async function saveOnKnownContent(
     stored: DashboardAnswer<DashboardConfig>,
-    conflict: unknown,
-  ): Promise<void> {
-    const ownCopy = unanswered.find((sent) => isStoredCopy(stored.body, sent));
-    if (ownCopy) {
-      // Nobody else has saved: it is our own earlier save, whose answer was lost.
-      waiting = [...changes, ...waiting];
-      confirm(ownCopy, stored);
-      await sendChanges();
-      return;
-    }
-    adopt(stored);
-    rejectAll([...changes, ...takeWaiting()], createConflictError(conflict));
+    sent: DashboardConfig,
+    changes: Change[],
+  ): Promise<boolean> {
+    const known = [sent, changes[0]?.before].find((copy) => copy && isStoredCopy(stored.body, copy));
+    if (!known) return false;
+    waiting = [...changes, ...waiting];
+    confirm(known, stored);
+    await sendChanges();
+    return true;
   }
 
   function takeWaiting(): Change[] {

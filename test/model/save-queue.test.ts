@@ -80,16 +80,20 @@ test("a failed save on which newer changes build is decided by theirs", async ()
   assert.equal(title(), "BC");
 });
 
-test("a change is not repeated because the answer to its save was lost", async () => {
+test("a save whose answer was lost is neither repeated nor taken for another tab's", async () => {
   const { server, copies, queue } = await open();
   server.losesAnswer = true;
   await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "DASHBOARD_API_NETWORK_ERROR" });
-  server.failure = "DASHBOARD_API_NETWORK_ERROR";
-  await assert.rejects(queue.save(rename("meanwhile"), { undoOnFailure: true }));
   assert.deepEqual([server.config.workspaces.length, copies.currentConfig?.workspaces.length], [2, 1]);
-
   await queue.save(addWorkspace, { undoOnFailure: true });
   assert.equal(server.config.workspaces.length, 2);
+
+  server.losesAnswer = true;
+  await assert.rejects(queue.save(rename("B")));
+  await queue.save((draft) => {
+    draft.note = "next";
+  });
+  assert.deepEqual([server.config.appTitle, server.config.note], ["B", "next"]);
   assert.deepEqual(copies.currentConfig, server.config);
 });
 
@@ -102,6 +106,13 @@ test("work saved in another tab is never overwritten", async () => {
   assert.equal(title(), "theirs");
   await queue.save(rename("ours again"));
   assert.equal(server.config.appTitle, "ours again");
+
+  // What failed here and was then done there.
+  server.failure = "CONFIG_SAVE_FAILED";
+  await assert.rejects(queue.save(rename("done there"), { undoOnFailure: true }));
+  server.change(rename("done there"));
+  await assert.rejects(queue.save(addWorkspace), { code: "CONFIG_CHECKSUM_CONFLICT" });
+  assert.equal(server.config.appTitle, "done there");
 });
 
 test("a refusal of the recovery gate brings the last confirmed document back", async () => {
