@@ -17,7 +17,7 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   });
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const title = page.getByPlaceholder("Название workspace");
-  const names = () => page.locator("[data-workspace-id]").allInnerTexts();
+  const names = () => page.locator("[data-workspace-id]").allTextContents();
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
 
   await button("Открыть workspace: Дом").press("Enter");
@@ -45,19 +45,19 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   await button("Сохранить workspace").press("Enter");
   await page.getByText("Workspace обновлён: Вечер").waitFor();
   assert.equal(await focused(), "Редактировать текущий workspace");
-  assert.deepEqual(await names(), ["💻\nРабота", "🏠\nДом", "🌙\nВечер"]);
+  assert.deepEqual(await names(), ["💻Работа", "🏠Дом", "🌙Вечер"]);
 
   // What is only typed is not saved.
   await button("Редактировать текущий workspace").click();
   await title.fill("Утро");
   await title.press("Escape");
-  assert.deepEqual((await names()).at(-1), "🌙\nВечер");
+  assert.deepEqual((await names()).at(-1), "🌙Вечер");
 
   await button("Открыть workspace: Работа").click();
   await button("Убрать workspace в архив").click();
   await button("📦 Убрать").click();
   await page.getByText("3 карточки · 4 ссылки").waitFor();
-  assert.deepEqual(await names(), ["🏠\nДом", "🌙\nВечер"]);
+  assert.deepEqual(await names(), ["🏠Дом", "🌙Вечер"]);
   await button("Восстановить workspace").click();
   await page.getByRole("heading", { name: "Отчёты" }).waitFor();
 
