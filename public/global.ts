@@ -20,7 +20,7 @@ export interface PageGlobals {
   TamselRecovery: TamselRecovery;
   TamselOnboarding: TamselOnboarding;
   TamselSharedHeader: HeaderKit;
-  TamselCardNotes: typeof import("./dashboard/card-notes.ts");
+  TamselCardNotes: typeof import("./dashboard/notes/card-notes.ts");
 }
 
 /** What has been published so far. */

@@ -6,7 +6,7 @@ import { getActiveWorkspace } from "../../public/dashboard/document.ts";
 import { saveAndRender } from "../../public/dashboard/saving.ts";
 import { startDashboard } from "../../public/dashboard/start.ts";
 import { dashboard } from "../../public/dashboard/state.ts";
-import * as workspaces from "../../public/dashboard/workspaces.ts";
+import * as workspaces from "../../public/dashboard/workspaces/workspaces.ts";
 import { page, publish } from "../../public/global.ts";
 import { createRuntime } from "../../public/runtime/runtime.ts";
 import { createTaskStore } from "../../public/tasks/store.ts";

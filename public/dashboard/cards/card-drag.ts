@@ -1,0 +1,121 @@
+import { isDragging, startDrag } from "../../ui/drag.ts";
+import { showIcon } from "../../ui/icons.ts";
+import { showErrorNotification } from "../../ui/notifications.ts";
+import { getActiveWorkspaceBlocks } from "../document.ts";
+import { createHandle, followHandle } from "../drag-handle.ts";
+import { makeWay } from "../make-way.ts";
+import { saveAndRender } from "../saving.ts";
+import { resetEditingState } from "../state.ts";
+import { type CardSlot, getProjectCardTargetIndex } from "./card-slots.ts";
+
+/** The handle that moves the card at this position among the three of its workspace. */
+export function createBlockDragHandle(blockIndex: number): HTMLElement {
+  const moveBack = () => moveCardByKey(blockIndex, blockIndex - 1);
+  const moveOn = () => moveCardByKey(blockIndex, blockIndex + 1);
+  const handle = createHandle({
+    glyph: "✋",
+    label: "Перетащить карточку",
+    press: (event) => dragCard(event, handle, blockIndex),
+    keys: { ArrowLeft: moveBack, ArrowUp: moveBack, ArrowRight: moveOn, ArrowDown: moveOn },
+  });
+  showGrip(handle, false);
+  return handle;
+}
+
+/**
+ * While it is dragged, the cards change places by their style alone: what they hold stays untouched, and the task widget
+ * stays second whatever happens. The document changes with the drop.
+ */
+function dragCard(press: PointerEvent, handle: HTMLElement, from: number): void {
+  const card = handle.closest<HTMLElement>(".project-card");
+  const grid = card?.parentElement;
+  if (!card || !grid || isDragging() || isBeingEdited(card)) return;
+  const cards = [...grid.querySelectorAll<HTMLElement>(":scope > .project-card")];
+  const slots = cards.map(measureOnPage);
+  let position = from;
+
+  const moveTo = (target: number) => {
+    if (target === position) return;
+    position = target;
+    const order = cards.toSpliced(from, 1).toSpliced(position, 0, card);
+    makeWay(cards.toSpliced(from, 1), () => {
+      for (const [index, one] of order.entries()) one.style.order = String(index || -1); // the widget's is 0
+    });
+  };
+
+  startDrag(press, handle, {
+    distance: 6,
+    begin() {
+      const preview = createProjectCardDragPreview(card);
+      document.body.classList.add("project-card-drag-active");
+      card.classList.add("project-card-dragging");
+      showGrip(handle, true);
+      return preview;
+    },
+    move(x, y) {
+      if (isNear(grid, x, y)) moveTo(getProjectCardTargetIndex(slots, position, x, y + window.scrollY));
+    },
+    end(isDropped) {
+      document.body.classList.remove("project-card-drag-active");
+      card.classList.remove("project-card-dragging");
+      showGrip(handle, false);
+      for (const one of cards) one.style.order = "";
+      if (isDropped && position !== from) moveCard(from, position);
+    },
+  });
+}
+
+const FORMS = ".inline-block-input, .link-form-panel, .delete-pending, .block-icon-picker";
+
+function isBeingEdited(card: HTMLElement): boolean {
+  return card.querySelector(FORMS) !== null;
+}
+
+function showGrip(handle: HTMLElement, isGrabbed: boolean): void {
+  showIcon(handle, isGrabbed ? "✊" : "✋");
+  handle.title = isGrabbed ? "Отпусти, чтобы поставить карточку" : "Зажми ладонь и перетащи карточку";
+  handle.setAttribute("aria-grabbed", String(isGrabbed));
+}
+
+/** The page may scroll during the drag, so a card's place is remembered on the page, not in the window. */
+function measureOnPage(card: HTMLElement): CardSlot {
+  const { left, top, width, height } = card.getBoundingClientRect();
+  return { left, top: top + window.scrollY, width, height };
+}
+
+/** Beside the grid, the cards stay as they are. */
+function isNear(grid: HTMLElement, x: number, y: number): boolean {
+  const { left, top, right, bottom } = grid.getBoundingClientRect();
+  return x >= left - 24 && x <= right + 24 && y >= top - 24 && y <= bottom + 24;
+}
+
+/** The header says which card it is; its buttons have no use there. */
+function createProjectCardDragPreview(card: HTMLElement): HTMLElement {
+  const preview = card.querySelector(".card-header")?.cloneNode(true) as HTMLElement;
+  for (const button of preview.querySelectorAll("button")) button.remove();
+  preview.style.width = `${Math.min(Math.max(card.offsetWidth, 260), 440)}px`;
+  return preview;
+}
+
+function moveCardByKey(from: number, to: number): void {
+  const card = document.querySelector<HTMLElement>(`#grid > .project-card[data-block-index="${from}"]`);
+  if (!getActiveWorkspaceBlocks()[to] || !card || isBeingEdited(card)) return;
+  moveCard(from, to, `: место ${to + 1}`);
+  followHandle(`#grid > [data-block-index="${to}"]`);
+}
+
+/** `place` goes with the message, for those who don't see the card move. */
+function moveCard(from: number, to: number, place = ""): void {
+  resetEditingState();
+  saveAndRender(
+    `Карточка перемещена${place}`,
+    (draft) => {
+      const cards = getActiveWorkspaceBlocks(draft);
+      cards.splice(to, 0, ...cards.splice(from, 1));
+    },
+    { drawFirst: true, undoOnFailure: true },
+  ).catch((error) => {
+    console.error(error);
+    showErrorNotification(error, "Не удалось сохранить новый порядок карточек.");
+  });
+}

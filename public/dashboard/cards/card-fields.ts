@@ -1,0 +1,69 @@
+/** A card's title and icon, edited where they stand. */
+
+import type { CardRecord } from "../../../model/dashboard.ts";
+import { getActiveWorkspaceBlock } from "../document.ts";
+import { focusField } from "../focus-field.ts";
+import { createIconPicker } from "../icon-picker.ts";
+import { createInlineInput } from "../inline-input.ts";
+import { render } from "../render.ts";
+import { saveAndRender } from "../saving.ts";
+import { closeCardEditors, dashboard } from "../state.ts";
+
+export type CardField = "title" | "icon";
+
+/** Words of the buttons that open the fields; the focus returns to them. */
+export const EDIT_LABELS: Record<CardField, string> = {
+  title: "Изменить название карточки",
+  icon: "Выбрать иконку карточки",
+};
+
+export function isFieldEdited(blockIndex: number, field: CardField): boolean {
+  return dashboard.isEditMode && dashboard.activeBlockEditKey === `${blockIndex}:${field}`;
+}
+
+export function startInlineBlockEdit(blockIndex: number, field: CardField): void {
+  closeCardEditors();
+  dashboard.activeBlockEditKey = `${blockIndex}:${field}`;
+  render();
+}
+
+export function createInlineBlockInput(card: CardRecord, blockIndex: number): HTMLInputElement {
+  const input = createInlineInput({
+    value: card.title,
+    placeholder: "Название карточки",
+    save: (text) => void saveInlineBlockField(blockIndex, "title", text),
+    discard: stopInlineBlockEdit,
+  });
+  input.dataset.successor = EDIT_LABELS.title;
+  return input;
+}
+
+export function createBlockIconPicker(card: CardRecord, blockIndex: number): HTMLElement {
+  const picker = createIconPicker({
+    className: "block-icon-picker",
+    title: "Иконка карточки",
+    currentIcon: card.icon,
+    ownIconLabel: "Сохранить свою иконку",
+    choose: (icon) => void saveInlineBlockField(blockIndex, "icon", icon),
+    close: stopInlineBlockEdit,
+  });
+  picker.dataset.successor = EDIT_LABELS.icon;
+  focusField(picker.querySelector("input"));
+  return picker;
+}
+
+/** A failed save is told by the status line. The new text stays on the screen, and goes out with the next save. */
+async function saveInlineBlockField(blockIndex: number, field: CardField, text: string): Promise<void> {
+  dashboard.activeBlockEditKey = null;
+  const value = text.trim() || (field === "title" ? `Карточка ${blockIndex + 1}` : "📦");
+  const message = field === "title" ? "Название карточки сохранено" : "Иконка карточки сохранена";
+  await saveAndRender(message, (draft) => {
+    const card = getActiveWorkspaceBlock(blockIndex, draft);
+    if (card) card[field] = value;
+  }).catch(render);
+}
+
+function stopInlineBlockEdit(): void {
+  dashboard.activeBlockEditKey = null;
+  render();
+}

@@ -1,0 +1,48 @@
+import type { LifecycleOperation } from "../../../model/task-api.ts";
+import { page } from "../../global.ts";
+import { lockButton } from "../../ui/buttons.ts";
+import { etagOf, refreshProjectLifecycleState, saveQueue, showReplacedConfig } from "../saving.ts";
+import { around } from "../surroundings.ts";
+
+/** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
+export function lockWithoutLifecycle(button: HTMLButtonElement): void {
+  if (page.TamselTasks?.projectLifecycle) return;
+  lockButton(button, "Проекты меняются вместе со своими задачами, а Task Tracker пока недоступен.");
+}
+
+export interface LifecycleTexts {
+  /** On the status line while the tasks of the projects are looked at. */
+  analysing: string;
+  /** On the status line when the user changed their mind. */
+  cancelled: string;
+}
+
+/**
+ * Makes a change that may take projects away from their tasks. The server changes both documents together; the user
+ * decides about the tasks in a dialog, worded by `dialog`. True when the change was made, and is on the screen.
+ */
+export async function changeProjects(
+  operation: LifecycleOperation,
+  texts: LifecycleTexts,
+  dialog: Record<string, unknown>,
+): Promise<boolean> {
+  const lifecycle = page.TamselTasks?.projectLifecycle;
+  if (!lifecycle) throw new Error("Модуль управления связями проектов не инициализирован.");
+
+  around.showStatus(texts.analysing, "loading", 0);
+  try {
+    let isApplied = false;
+    await saveQueue.replace(async () => {
+      const { status, result } = await lifecycle.run(operation, dialog);
+      isApplied = status === "applied";
+      return isApplied && result ? { body: result.config, etag: etagOf(result.configChecksum) } : null;
+    });
+    if (isApplied) showReplacedConfig();
+    else around.showStatus(texts.cancelled, "info", 1400);
+    return isApplied;
+  } catch (error) {
+    around.showStatus("Ошибка управления связями проектов", "error", 3600);
+    await refreshProjectLifecycleState(error);
+    throw error;
+  }
+}

@@ -1,0 +1,86 @@
+import type { ProjectStatus } from "../../../model/dashboard.ts";
+import { createButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import { turnIntoMenu } from "../../ui/menu.ts";
+import { showErrorNotification } from "../../ui/notifications.ts";
+import { getProjectStatusConfig, PROJECT_STATUSES, type ProjectStatusChoice } from "../choices.ts";
+import { describeStatus } from "./project-status.ts";
+
+/**
+ * A menu of the project statuses. It shows the choice at once and takes no other until `change` has ended; when that
+ * fails, it shows the previous one again.
+ */
+export function createProjectStatusPicker(
+  current: ProjectStatus,
+  change: (next: ProjectStatus, previous: ProjectStatus) => Promise<void>,
+): HTMLElement {
+  let selected = current;
+  const summary = element("summary");
+  const options = PROJECT_STATUSES.map((status) => createOption(status, (event) => void choose(status.value, event)));
+  const picker = element(
+    "details",
+    { class: "project-status-picker" },
+    summary,
+    element(
+      "div",
+      { class: "project-status-menu", role: "listbox", "aria-label": "Выбор статуса проекта" },
+      ...options,
+    ),
+  );
+  turnIntoMenu(picker);
+  show(current);
+
+  function show(value: ProjectStatus): void {
+    selected = value;
+    const status = getProjectStatusConfig(value);
+    picker.dataset.status = value;
+    summary.replaceChildren(element("span", { class: "tone-dot" }), status.label, icon("⌄"));
+    summary.setAttribute("aria-label", describeStatus(status));
+    summary.title = status.description;
+    for (const option of options) {
+      const isSelected = option.dataset.statusOption === value;
+      option.classList.toggle("active", isSelected);
+      option.setAttribute("aria-selected", String(isSelected));
+    }
+  }
+
+  function setSaving(isSaving: boolean): void {
+    picker.classList.toggle("card-project-status-picker-saving", isSaving);
+    summary.setAttribute("aria-busy", String(isSaving));
+    for (const option of options) option.disabled = isSaving;
+  }
+
+  async function choose(next: ProjectStatus, event: MouseEvent): Promise<void> {
+    event.stopPropagation();
+    picker.open = false;
+    summary.focus();
+    const previous = selected;
+    if (next === previous) return;
+    show(next);
+    setSaving(true);
+    try {
+      await change(next, previous);
+    } catch (error) {
+      show(previous);
+      showErrorNotification(error, "Не удалось изменить статус проекта.");
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return picker;
+}
+
+function createOption(status: ProjectStatusChoice, choose: (event: MouseEvent) => void): HTMLButtonElement {
+  const option = createButton(
+    "project-status-option",
+    element("span", { class: "tone-dot" }),
+    element("span", {}, status.label, element("small", {}, status.description)),
+    icon("✓"),
+  );
+  option.setAttribute("role", "option");
+  option.dataset.statusOption = status.value;
+  option.addEventListener("click", choose);
+  return option;
+}

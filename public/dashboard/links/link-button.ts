@@ -1,0 +1,72 @@
+import type { LinkRecord } from "../../../model/dashboard.ts";
+import { getWebAddress } from "../../../model/link-text.ts";
+import { createButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
+import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
+import { showStatus } from "../../ui/status-line.ts";
+import { openLocalLink } from "../requests.ts";
+import { createLinkIconElement } from "./link-icon.ts";
+import { getLinkSecondaryText } from "./link-text.ts";
+
+/** A link as a button that opens it. */
+export function createLinkButton(link: LinkRecord): HTMLButtonElement {
+  const secondaryText = getLinkSecondaryText(link);
+  const button = createButton(
+    "link-button",
+    createLinkIconElement(link),
+    element("span", { class: "link-button-text" }, link.label),
+    secondaryText !== "" && element("span", { class: "link-button-secondary" }, secondaryText),
+  );
+  button.title = link.value || link.label;
+  button.addEventListener("click", (event) => {
+    // The second click of a double click opens nothing more, nor the row that has just moved under the pointer.
+    if (event.detail > 1) return;
+    if (link.type === "url") openWebLink(link);
+    else void openOnComputer(link, button);
+  });
+  return button;
+}
+
+/** The stored value may be anything, such as a script: only a web address leaves the page, and it gets no hold on ours. */
+function openWebLink(link: LinkRecord): void {
+  const address = getWebAddress(link.value);
+  if (address) {
+    window.open(address, "_blank", "noopener");
+    return;
+  }
+  showNotification({
+    type: "error",
+    title: `Не удалось открыть: ${link.label}`,
+    message: "Этот адрес нельзя открыть: у сайта он начинается с http:// или https://.",
+  });
+}
+
+const FAILURES: Record<string, string> = {
+  folder: "Папка не найдена или недоступна.",
+  file: "Файл не найден или для него не назначено приложение.",
+  command: "Приложение или команда не запустились.",
+};
+
+async function openOnComputer(link: LinkRecord, button: HTMLButtonElement): Promise<void> {
+  markOpening(button, true);
+  showStatus(`Открываю: ${link.label}`, "loading", 0);
+  try {
+    await openLocalLink(link, FAILURES[link.type] ?? "Не удалось открыть ссылку.");
+    showStatus(`Открыто: ${link.label}`, "success", 1400);
+  } catch (error) {
+    console.error(error);
+    showStatus("Не удалось открыть", "error", 3200);
+    const fallback = FAILURES[link.type] ?? "Проверь путь или значение ссылки.";
+    showErrorNotification(error, fallback, `Не удалось открыть: ${link.label}`);
+  } finally {
+    markOpening(button, false);
+    // A disabled button loses the focus.
+    if (document.activeElement === document.body) button.focus({ preventScroll: true });
+  }
+}
+
+function markOpening(button: HTMLButtonElement, isOpening: boolean): void {
+  button.classList.toggle("link-button-opening", isOpening);
+  button.setAttribute("aria-busy", String(isOpening));
+  button.disabled = isOpening;
+}

@@ -1,0 +1,169 @@
+import type { LinkRecord } from "../../../model/dashboard.ts";
+import { getWebAddress, stripOuterQuotes } from "../../../model/link-text.ts";
+import { createButton, createSmallButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import { getErrorMessage } from "../../ui/request.ts";
+import { connectAutoLinkLabel, connectTypeHints, createLinkFormField } from "./link-form-fields.ts";
+import { generateLinkLabel } from "./link-label.ts";
+import { createLinkFormPreview } from "./link-preview.ts";
+import { createLinkTypePicker } from "./link-type-picker.ts";
+import { createPathPickerButton } from "./path-picker-button.ts";
+
+export interface LinkFormOptions {
+  mode: "add" | "edit";
+  initialLink: LinkRecord;
+  /** Fails when the link could not be saved: the form then tells why, and keeps what was typed. */
+  onSave(link: LinkRecord): Promise<void>;
+  onCancel(): void;
+}
+
+const TEXTS = {
+  add: {
+    className: "add-link-panel",
+    successor: "Добавить ссылку",
+    glyph: "＋",
+    title: "Новая ссылка",
+    subtitle: "Сначала выбери тип, затем укажи адрес или локальный путь.",
+    saveGlyph: "＋",
+    save: "Добавить",
+    failure: "Не удалось добавить ссылку.",
+  },
+  edit: {
+    className: "edit-link-form-panel",
+    successor: "Изменить ссылку",
+    glyph: "✎",
+    title: "Редактирование ссылки",
+    subtitle: "Проверь тип, адрес и название перед сохранением.",
+    saveGlyph: "✓",
+    save: "Сохранить",
+    failure: "Не удалось сохранить ссылку.",
+  },
+};
+
+/** The form for a new link and for one that exists. */
+export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: LinkFormOptions): HTMLFormElement {
+  const texts = TEXTS[mode];
+  const { typeSelect, valueInput, labelInput, fields } = createFields(initialLink);
+  const message = createMessage([valueInput, labelInput]);
+  const cancelButton = createSmallButton("Отмена");
+  const saveButton = createButton("button button-primary");
+  saveButton.type = "submit";
+  let isSaving = false;
+
+  function updateSaveButton(): void {
+    saveButton.replaceChildren(...(isSaving ? ["Сохраняю..."] : [icon(texts.saveGlyph), texts.save]));
+    saveButton.disabled = isSaving || valueInput.value.trim() === "";
+  }
+  async function submit(): Promise<void> {
+    if (isSaving) return;
+    const type = typeSelect.value;
+    const value = normalizeLinkFormValue(type, valueInput.value);
+    if (!value) {
+      message.show("!", type === "url" ? "Укажи корректный адрес сайта." : "Укажи путь или команду.", valueInput);
+      return;
+    }
+    const label = labelInput.value.trim() || generateLinkLabel(type, value).trim();
+    if (!label) {
+      message.show("!", "Укажи название ссылки.", labelInput);
+      return;
+    }
+    // A disabled button would lose the focus.
+    if (document.activeElement === saveButton) valueInput.focus();
+    isSaving = true;
+    updateSaveButton();
+    message.show("i", "Сохраняю изменения...");
+    try {
+      await onSave({ label, type, value });
+    } catch (error) {
+      console.error(error);
+      isSaving = false;
+      updateSaveButton();
+      message.show("!", getErrorMessage(error, texts.failure));
+      if (document.activeElement === document.body) valueInput.focus();
+    }
+  }
+
+  for (const input of [valueInput, labelInput]) {
+    input.addEventListener("keydown", (event) => {
+      if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+      event.preventDefault();
+      // Enter counts even while the save button is disabled, and then tells what is missing.
+      if (event.key === "Enter") void submit();
+      else onCancel();
+    });
+  }
+  typeSelect.addEventListener("change", message.clear);
+  valueInput.addEventListener("input", updateSaveButton);
+  cancelButton.addEventListener("click", onCancel);
+  updateSaveButton();
+  const firstInput = initialLink.value === "" ? valueInput : labelInput;
+  queueMicrotask(() => {
+    // The whole form is scrolled into view, which a scroll to its input would disturb.
+    firstInput.focus({ preventScroll: true });
+    firstInput.select();
+  });
+
+  const form = element(
+    "form",
+    { class: `link-form-panel ${texts.className}`, "data-successor": texts.successor },
+    element(
+      "div",
+      { class: "form-heading" },
+      icon(texts.glyph),
+      element("h3", { class: "form-title" }, texts.title),
+      element("p", { class: "form-subtitle", title: texts.subtitle }, texts.subtitle),
+    ),
+    ...fields,
+    element("div", { class: "form-actions" }, message.element, cancelButton, saveButton),
+  );
+  form.addEventListener("submit", (event) => {
+    event.preventDefault();
+    void submit();
+  });
+  return form;
+}
+
+function createFields({ label, type, value }: LinkRecord) {
+  const { element: typePicker, select: typeSelect } = createLinkTypePicker(type);
+  const valueInput = element("input", { class: "input", value, autocomplete: "off", spellcheck: "false" });
+  const labelInput = element("input", { class: "input", value: label, placeholder: "Название ссылки" });
+  const pathPicker = createPathPickerButton(typeSelect, valueInput);
+  const valueRow = element("div", { class: "link-form-value" }, valueInput, pathPicker);
+  const valueField = createLinkFormField("", valueInput, "", valueRow);
+  const labelHint = "Название создаётся автоматически. Его можно заменить своим.";
+  const labelField = createLinkFormField("Название", labelInput, labelHint);
+  connectTypeHints(typeSelect, valueInput, valueField);
+  connectAutoLinkLabel(labelInput, typeSelect, valueInput);
+  const preview = createLinkFormPreview(labelInput, typeSelect, valueInput);
+  const columns = element("div", { class: "link-form-columns" }, labelField.element, preview);
+  return { typeSelect, valueInput, labelInput, fields: [typePicker, valueField.element, columns] };
+}
+
+/** The line beside the buttons. What it says is over as soon as one of the inputs changes. */
+function createMessage(inputs: HTMLInputElement[]) {
+  const line = element("p", { class: "link-form-message", "aria-live": "polite" });
+  const clear = () => {
+    line.replaceChildren();
+    for (const input of inputs) input.classList.remove("input-invalid");
+  };
+  for (const input of inputs) input.addEventListener("input", clear);
+  return {
+    element: line,
+    clear,
+    show(glyph: "!" | "i", text: string, failedInput?: HTMLInputElement): void {
+      clear();
+      line.classList.toggle("link-form-message-error", glyph === "!");
+      line.replaceChildren(icon(glyph), text);
+      failedInput?.classList.add("input-invalid");
+      failedInput?.focus();
+      line.parentElement?.scrollIntoView({ block: "nearest" });
+    },
+  };
+}
+
+/** The value as it will be stored; null when it leads nowhere. */
+function normalizeLinkFormValue(type: string, rawValue: string): string | null {
+  const value = stripOuterQuotes(rawValue).trim();
+  return type === "url" ? (getWebAddress(value)?.href ?? null) : value || null;
+}

@@ -1,0 +1,55 @@
+import type { LinkType } from "../../../model/dashboard.ts";
+import { createSmallButton, labelButton } from "../../ui/buttons.ts";
+import { icon } from "../../ui/icons.ts";
+import { showErrorNotification } from "../../ui/notifications.ts";
+import { getLinkTypeIcon } from "../choices.ts";
+import { selectLocalPath } from "../requests.ts";
+import { getLinkFormTexts } from "./link-form-texts.ts";
+
+/** Fills the value with a path that the user picks in the system's own window. Web addresses have no use for it. */
+export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput: HTMLInputElement): HTMLButtonElement {
+  const button = createSmallButton("");
+  let isPicking = false;
+
+  function update(): void {
+    const { pick, valueLabel } = getLinkFormTexts(typeSelect.value);
+    button.hidden = !pick;
+    button.disabled = isPicking;
+    if (!pick) return;
+    if (isPicking) {
+      button.replaceChildren("Открываю...");
+    } else if (valueInput.value.trim() === "") {
+      button.replaceChildren(icon(getLinkTypeIcon(typeSelect.value)), pick);
+      labelButton(button, pick);
+    } else {
+      button.replaceChildren("Изменить");
+      labelButton(button, `Выбрать другой путь: ${valueLabel.toLowerCase()}`);
+    }
+  }
+
+  async function pickPath(): Promise<void> {
+    isPicking = true;
+    update();
+    try {
+      const path = await selectLocalPath(typeSelect.value as Exclude<LinkType, "url">);
+      if (path) {
+        valueInput.value = path;
+        valueInput.dispatchEvent(new Event("input"));
+      }
+    } catch (error) {
+      console.error(error);
+      showErrorNotification(error, "Не удалось открыть окно выбора.");
+    } finally {
+      isPicking = false;
+      update();
+      // A disabled button loses the focus.
+      if (document.activeElement === document.body) button.focus();
+    }
+  }
+
+  typeSelect.addEventListener("change", update);
+  valueInput.addEventListener("input", update);
+  button.addEventListener("click", () => void pickPath());
+  update();
+  return button;
+}

@@ -1,0 +1,93 @@
+import { createIconButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
+import { emoji } from "../../ui/icons.ts";
+import { focusField } from "../focus-field.ts";
+import { createIconPicker } from "../icon-picker.ts";
+
+const DEFAULT_ICON = "🌙";
+
+export interface WorkspaceFormOptions {
+  title: string;
+  icon: string;
+  iconLabel: string;
+  saveLabel: string;
+  isPickerOpen: boolean;
+  onPickerToggled?(isOpen: boolean): void;
+  /** Whether Escape in the title closes an open picker alone, or everything. */
+  escapeClosesPickerFirst: boolean;
+  save(title: string, icon: string): Promise<void>;
+  cancel(): void;
+}
+
+/** The fields and buttons by which a workspace is made or changed, to stand in a row. */
+export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[] {
+  // Hidden, but a field: like a typed title, a chosen icon outlives a redraw.
+  const icon = element("input", { value: options.icon || DEFAULT_ICON, placeholder: "Иконка", hidden: true });
+  const title = element("input", {
+    class: "input",
+    value: options.title,
+    placeholder: "Название workspace",
+    "aria-label": "Название workspace",
+  });
+  const iconButton = createIconButton(emoji(icon.value), options.iconLabel, "workspace-icon-button");
+  const saveButton = createIconButton("✓", options.saveLabel);
+  const cancelButton = createIconButton("×", "Отмена");
+  const pickerPlace = element("div", { class: "workspace-icon-place" });
+
+  icon.addEventListener("input", () => iconButton.replaceChildren(emoji(icon.value)));
+  iconButton.addEventListener("click", () => togglePicker(!isPickerOpen()));
+  saveButton.addEventListener("click", save);
+  cancelButton.addEventListener("click", options.cancel);
+  title.addEventListener("keydown", (event) => {
+    if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    if (event.key === "Enter") void save();
+    else if (options.escapeClosesPickerFirst && isPickerOpen()) togglePicker(false);
+    else options.cancel();
+  });
+  showPicker(options.isPickerOpen);
+  focusField(title);
+
+  function isPickerOpen(): boolean {
+    return pickerPlace.hasChildNodes();
+  }
+
+  function togglePicker(isOpen: boolean): void {
+    options.onPickerToggled?.(isOpen);
+    showPicker(isOpen);
+  }
+
+  function showPicker(isOpen: boolean): void {
+    iconButton.ariaExpanded = String(isOpen);
+    pickerPlace.replaceChildren(...(isOpen ? [createWorkspaceIconPicker()] : []));
+  }
+
+  function createWorkspaceIconPicker(): HTMLElement {
+    return createIconPicker({
+      className: "workspace-icon-picker",
+      title: "Иконка workspace",
+      currentIcon: icon.value,
+      ownIconLabel: "Выбрать свою иконку",
+      choose(text) {
+        icon.value = text.trim() || DEFAULT_ICON;
+        icon.dispatchEvent(new Event("input"));
+        togglePicker(false);
+        title.focus();
+      },
+      close() {
+        togglePicker(false);
+        iconButton.focus();
+      },
+    });
+  }
+
+  async function save(): Promise<void> {
+    // Not `disabled`, which would take the focus away.
+    if (saveButton.ariaDisabled === "true") return;
+    saveButton.ariaDisabled = "true";
+    await options.save(title.value, icon.value);
+    saveButton.ariaDisabled = null;
+  }
+
+  return [iconButton, icon, title, saveButton, cancelButton, pickerPlace];
+}

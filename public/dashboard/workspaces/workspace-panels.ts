@@ -1,0 +1,102 @@
+/** The panels that edit mode shows below the workspaces. */
+
+import type { WorkspaceRecord } from "../../../model/dashboard.ts";
+import { createIconButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
+import { emoji } from "../../ui/icons.ts";
+import { showErrorNotification } from "../../ui/notifications.ts";
+import { lockWithoutLifecycle } from "../cards/project-lifecycle.ts";
+import { getArchivedWorkspaces, workspaceContainsProjectCards } from "../document.ts";
+import { getLinksCountText } from "../links/links-count.ts";
+import { render } from "../render.ts";
+import { dashboard } from "../state.ts";
+import { createWorkspaceForm } from "./workspace-form.ts";
+import { ADD_WORKSPACE_LABEL } from "./workspace-switcher.ts";
+import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
+
+export function createWorkspaceAddPanel(): HTMLElement {
+  return element(
+    "section",
+    { class: "settings-panel" },
+    element(
+      "div",
+      { class: "form-heading" },
+      element("h2", { class: "form-title" }, "Новый рабочий экран"),
+      element("p", { class: "form-subtitle" }, "Создаст ещё один экран с тремя пустыми карточками."),
+    ),
+    element(
+      "div",
+      { class: "settings-panel-form" },
+      ...createWorkspaceForm({
+        title: "",
+        icon: "",
+        iconLabel: "Выбрать иконку нового workspace",
+        saveLabel: "Создать workspace",
+        isPickerOpen: false,
+        escapeClosesPickerFirst: true,
+        async save(title, icon) {
+          try {
+            await createWorkspace(title, icon);
+            focusAddButton();
+          } catch (error) {
+            showErrorNotification(error, "Не удалось создать workspace.");
+          }
+        },
+        cancel() {
+          dashboard.isWorkspaceAddOpen = false;
+          render();
+          focusAddButton();
+        },
+      }),
+    ),
+  );
+}
+
+export function createArchivedWorkspacesPanel(): HTMLElement {
+  const workspaces = getArchivedWorkspaces();
+  return element(
+    "section",
+    { class: "settings-panel" },
+    element(
+      "div",
+      { class: "form-heading" },
+      element("h2", { class: "form-title" }, "Архив workspace"),
+      element(
+        "p",
+        { class: "form-subtitle" },
+        "Архивные рабочие экраны скрыты из переключателя, но остаются в config.json.",
+      ),
+      element("span", { class: "badge push-end" }, String(workspaces.length)),
+    ),
+    element("div", { class: "archive-rows" }, ...workspaces.map(createArchiveRow)),
+  );
+}
+
+function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
+  const { id, title, icon, blocks } = workspace;
+  const linksCount = blocks.reduce((count, card) => count + card.links.length, 0);
+  const restoreButton = createIconButton("↩", "Восстановить workspace", "push-end");
+  restoreButton.disabled = dashboard.isChangingWorkspaces;
+  restoreButton.addEventListener("click", () => {
+    restoreArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось восстановить workspace."));
+  });
+  const deleteButton = createIconButton("🗑", "Удалить workspace навсегда", "icon-button-danger");
+  deleteButton.disabled = dashboard.isChangingWorkspaces;
+  if (workspaceContainsProjectCards(workspace)) lockWithoutLifecycle(deleteButton);
+  deleteButton.addEventListener("click", () => {
+    deleteArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось удалить workspace."));
+  });
+  return element(
+    "div",
+    { class: "archive-row", role: "group", "aria-label": title },
+    emoji(icon),
+    element("span", { class: "archive-row-title", title }, title),
+    element("span", { class: "form-subtitle" }, `${blocks.length} карточки · ${getLinksCountText(linksCount)}`),
+    restoreButton,
+    deleteButton,
+  );
+}
+
+function focusAddButton(): void {
+  document.querySelector<HTMLElement>(`[aria-label="${ADD_WORKSPACE_LABEL}"]`)?.focus();
+}

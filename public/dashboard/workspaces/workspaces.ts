@@ -1,0 +1,224 @@
+import type { DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
+import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
+import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../model/workspace-ids.ts";
+import { changeProjects } from "../cards/project-lifecycle.ts";
+import { findWorkspace, workspaceContainsProjectCards } from "../document.ts";
+import { render } from "../render.ts";
+import { type SaveOptions, saveAndRender } from "../saving.ts";
+import { dashboard, resetEditingState } from "../state.ts";
+import { around } from "../surroundings.ts";
+
+const DEFAULT_ICON = "🌙";
+
+export async function switchActiveWorkspace(workspaceId: string): Promise<void> {
+  const config = dashboard.currentConfig;
+  const workspace = findWorkspace(workspaceId);
+  if (!config || !workspace || workspace.archived === true || config.activeWorkspaceId === workspaceId) return;
+
+  resetEditingState();
+  dashboard.scrollAfterRender = null;
+  await saveAndRender(
+    `Workspace: ${nameOf(workspace)}`,
+    (draft) => {
+      draft.activeWorkspaceId = workspaceId;
+    },
+    { undoOnFailure: true, drawFirst: true },
+  );
+}
+
+export async function createWorkspace(title: string, icon: string): Promise<void> {
+  const config = dashboard.currentConfig;
+  if (!config || dashboard.isChangingWorkspaces) return;
+
+  const uniqueTitle = createUniqueWorkspaceTitle(title, config.workspaces);
+  const takenIds = new Set(config.workspaces.map((workspace) => workspace.id));
+  const workspace: WorkspaceRecord = {
+    id: createUniqueWorkspaceId(uniqueTitle, config.workspaces.length, takenIds),
+    title: uniqueTitle,
+    icon: icon.trim() || DEFAULT_ICON,
+    blocks: normalizeWorkspaceBlocks([]),
+  };
+  // The panel stays as it is until the workspace exists: after a failure the title need not be typed again.
+  await changeWorkspaces(`Workspace создан: ${uniqueTitle}`, (draft) => {
+    draft.workspaces.push(workspace);
+    draft.activeWorkspaceId = workspace.id;
+  });
+  resetEditingState();
+  render();
+}
+
+export async function archiveWorkspace(workspaceId: string): Promise<void> {
+  const config = dashboard.currentConfig;
+  if (!config || dashboard.isChangingWorkspaces) return;
+  const open = config.workspaces.filter((workspace) => workspace.archived !== true);
+  if (open.length <= 1) {
+    around.showNotification({
+      type: "warning",
+      title: "Нельзя убрать последний workspace",
+      message: "Сначала создай или восстанови ещё один рабочий экран.",
+    });
+    return;
+  }
+  const workspace = open.find(({ id }) => id === workspaceId);
+  if (!workspace) return;
+
+  const name = nameOf(workspace);
+  const isConfirmed = await around.showConfirmDialog({
+    tone: "warning",
+    title: "Убрать workspace в архив?",
+    message: `"${name}" исчезнет из переключателя рабочих экранов.`,
+    details: "Карточки и ссылки сохранятся в config.json. Workspace можно будет восстановить из архива.",
+    confirmLabel: "📦 Убрать",
+    cancelLabel: "Оставить",
+  });
+  if (!isConfirmed) return;
+
+  resetEditingState();
+  await changeWorkspaces(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true), {
+    drawFirst: true,
+  });
+  around.showNotification({
+    type: "success",
+    title: "Workspace перемещён в архив",
+    message: `"${name}" можно восстановить в режиме редактирования.`,
+  });
+}
+
+export async function restoreArchivedWorkspace(workspaceId: string): Promise<void> {
+  const workspace = findWorkspace(workspaceId);
+  if (workspace?.archived !== true || dashboard.isChangingWorkspaces) return;
+
+  resetEditingState();
+  await changeWorkspaces(
+    `Workspace восстановлен: ${nameOf(workspace)}`,
+    (draft) => {
+      setArchived(draft, workspaceId, false);
+      draft.activeWorkspaceId = workspaceId;
+    },
+    { drawFirst: true },
+  );
+}
+
+/** Deletes a workspace for good; true when that was done. */
+export async function deleteArchivedWorkspace(workspaceId: string): Promise<boolean> {
+  const workspace = findWorkspace(workspaceId);
+  if (!workspace || dashboard.isChangingWorkspaces) return false;
+  if (workspace.archived !== true) {
+    around.showNotification({
+      type: "warning",
+      title: "Workspace ещё не в архиве",
+      message: "Сначала убери его в архив, после этого станет доступно окончательное удаление.",
+    });
+    return false;
+  }
+  if (dashboard.currentConfig?.workspaces.length === 1) {
+    around.showNotification({
+      type: "warning",
+      title: "Нельзя удалить последний workspace",
+      message: "В Quillet должен остаться хотя бы один рабочий экран.",
+    });
+    return false;
+  }
+  return workspaceContainsProjectCards(workspace)
+    ? deleteArchivedWorkspaceWithProjects(workspace)
+    : deleteArchivedWorkspaceWithConfigSave(workspace);
+}
+
+export async function saveWorkspaceMeta(workspaceId: string, title: string, icon: string): Promise<void> {
+  const config = dashboard.currentConfig;
+  if (!config || !findWorkspace(workspaceId)) return;
+
+  const uniqueTitle = createUniqueWorkspaceTitle(title, config.workspaces, workspaceId);
+  dashboard.activeWorkspaceEditId = null;
+  dashboard.activeWorkspaceIconPickerId = null;
+  await saveAndRender(`Workspace обновлён: ${uniqueTitle}`, (draft) => {
+    const workspace = findWorkspace(workspaceId, draft);
+    if (workspace) Object.assign(workspace, { title: uniqueTitle, icon: icon.trim() || DEFAULT_ICON });
+  });
+}
+
+/** Its projects leave the dashboard, so the tasks that name them are settled in the same step. */
+async function deleteArchivedWorkspaceWithProjects(workspace: WorkspaceRecord): Promise<boolean> {
+  const name = nameOf(workspace);
+  const isDeleted = await oneAtATime(() =>
+    changeProjects(
+      { type: "delete_archived_workspace", workspaceId: workspace.id },
+      { analysing: "Анализирую связи проектов...", cancelled: "Удаление отменено" },
+      {
+        eyebrow: "Удаление Workspace",
+        title: `Удалить «${name}» навсегда?`,
+        text: "Workspace и все его карточки исчезнут из Dashboard. Для связанных задач выберите безопасное решение.",
+        description: "Операция сохранит config.json и tasks.json как единое согласованное изменение.",
+        confirmLabel: "Удалить навсегда",
+        cancelLabel: "Отмена",
+        danger: true,
+        confirmWhenNoResolution: true,
+      },
+    ),
+  );
+  if (!isDeleted) return false;
+  around.showStatus(`Workspace удалён: ${name}`, "success");
+  around.showNotification({
+    type: "success",
+    title: "Workspace удалён",
+    message: `«${name}» удалён вместе с согласованным обновлением задач.`,
+  });
+  return true;
+}
+
+async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord): Promise<boolean> {
+  const name = nameOf(workspace);
+  const isConfirmed = await around.showConfirmDialog({
+    tone: "danger",
+    title: "Удалить workspace навсегда?",
+    message: `"${name}" и все его карточки будут удалены из config.json.`,
+    details: "В Workspace нет проектных карточек, поэтому задачи не затрагиваются.",
+    confirmLabel: "Удалить навсегда",
+    cancelLabel: "Отмена",
+  });
+  if (!isConfirmed) return false;
+
+  resetEditingState();
+  await changeWorkspaces(
+    `Workspace удалён: ${name}`,
+    (draft) => {
+      draft.workspaces = draft.workspaces.filter(({ id }) => id !== workspace.id);
+    },
+    { drawFirst: true },
+  );
+  around.showNotification({
+    type: "success",
+    title: "Workspace удалён",
+    message: `"${name}" удалён. Версия хранилища Task не изменилась.`,
+  });
+  return true;
+}
+
+function changeWorkspaces(
+  message: string,
+  change: (draft: DashboardConfig) => void,
+  options: SaveOptions = {},
+): Promise<void> {
+  return oneAtATime(() => saveAndRender(message, change, { ...options, undoOnFailure: true }));
+}
+
+/** While one workspace is being created, archived, restored or deleted, a second press must not repeat it. */
+async function oneAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
+  dashboard.isChangingWorkspaces = true;
+  try {
+    return await change();
+  } finally {
+    dashboard.isChangingWorkspaces = false;
+    render();
+  }
+}
+
+/** When the active workspace goes into the archive, normalising makes the first open one active. */
+function setArchived(draft: DashboardConfig, workspaceId: string, archived: boolean): void {
+  const workspace = findWorkspace(workspaceId, draft);
+  if (workspace) workspace.archived = archived;
+}
+
+function nameOf(workspace: WorkspaceRecord): string {
+  return workspace.title || workspace.id;
+}
