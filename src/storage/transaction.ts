@@ -2,7 +2,14 @@ import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import { checksumText, ensureFolder, parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import {
+  checksumText,
+  ensureFolder,
+  parseJsonText,
+  removeFileWithRetries,
+  verifyJsonFile,
+  writeTextAtomic,
+} from "./atomic-json.ts";
 import { getDataFolder } from "./data-folder.ts";
 import { disk } from "./disk.ts";
 import {
@@ -18,10 +25,12 @@ import {
   type CoordinatedPhase,
   type CoordinatedTransactionJournal,
   type CoordinatedTransactionType,
+  JOURNAL_FILE_NAME,
   removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
   type TransactionCopies,
+  type TransactionJournal,
   updateJournalPhase,
   writeJournal,
 } from "./transaction-journal.ts";
@@ -145,23 +154,23 @@ export function createPreparedConfigTransaction(options: ConfigTransactionOption
 
   const transactionId = options.transactionId || createTransactionId();
   const transactionFolder = createTransactionFolder(dataFolder, transactionId);
-  const files = writeCopies(transactionFolder, transactionId, {
-    previous: [CONFIG_PREVIOUS_FILE_NAME, previousText],
-    next: [CONFIG_NEXT_FILE_NAME, nextText],
+  const journal = prepareJournal(transactionFolder, (createdAt): ConfigTransactionJournal => {
+    const files = writeCopies(transactionFolder, transactionId, {
+      previous: [CONFIG_PREVIOUS_FILE_NAME, previousText],
+      next: [CONFIG_NEXT_FILE_NAME, nextText],
+    });
+    return {
+      transactionVersion: CONFIG_TRANSACTION_VERSION,
+      id: transactionId,
+      type,
+      phase: "prepared",
+      createdAt,
+      updatedAt: createdAt,
+      targetFile: "config.json",
+      files,
+      metadata,
+    };
   });
-  const createdAt = new Date().toISOString();
-  const journal: ConfigTransactionJournal = {
-    transactionVersion: CONFIG_TRANSACTION_VERSION,
-    id: transactionId,
-    type,
-    phase: "prepared",
-    createdAt,
-    updatedAt: createdAt,
-    targetFile: "config.json",
-    files,
-    metadata,
-  };
-  writeJournal(transactionFolder, journal);
   const targetPath = path.join(dataFolder, "config.json");
   return { dataFolder, targetPath, transactionFolder, transactionId, previousText, nextText, journal };
 }
@@ -183,28 +192,28 @@ export function createPreparedConfigTasksTransaction(
 
   const transactionId = options.transactionId || createTransactionId();
   const transactionFolder = createTransactionFolder(dataFolder, transactionId);
-  const targets = {
-    "config.json": writeCopies(transactionFolder, transactionId, {
-      previous: [CONFIG_PREVIOUS_FILE_NAME, previousConfigText],
-      next: [CONFIG_NEXT_FILE_NAME, nextConfigText],
-    }),
-    "tasks.json": writeCopies(transactionFolder, transactionId, {
-      previous: [TASKS_PREVIOUS_FILE_NAME, previousTasksText],
-      next: [TASKS_NEXT_FILE_NAME, nextTasksText],
-    }),
-  };
-  const createdAt = new Date().toISOString();
-  const journal: CoordinatedTransactionJournal = {
-    transactionVersion: COORDINATED_TRANSACTION_VERSION,
-    id: transactionId,
-    type,
-    phase: "prepared",
-    createdAt,
-    updatedAt: createdAt,
-    targets,
-    metadata,
-  };
-  writeJournal(transactionFolder, journal);
+  const journal = prepareJournal(transactionFolder, (createdAt): CoordinatedTransactionJournal => {
+    const targets = {
+      "config.json": writeCopies(transactionFolder, transactionId, {
+        previous: [CONFIG_PREVIOUS_FILE_NAME, previousConfigText],
+        next: [CONFIG_NEXT_FILE_NAME, nextConfigText],
+      }),
+      "tasks.json": writeCopies(transactionFolder, transactionId, {
+        previous: [TASKS_PREVIOUS_FILE_NAME, previousTasksText],
+        next: [TASKS_NEXT_FILE_NAME, nextTasksText],
+      }),
+    };
+    return {
+      transactionVersion: COORDINATED_TRANSACTION_VERSION,
+      id: transactionId,
+      type,
+      phase: "prepared",
+      createdAt,
+      updatedAt: createdAt,
+      targets,
+      metadata,
+    };
+  });
   return {
     dataFolder,
     transactionFolder,
@@ -248,7 +257,7 @@ function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, o
   try {
     rollbackConfigTasksTransaction(context, onPhase, errorCode(error) ?? errorMessage(error));
   } catch (rollbackError) {
-    if (!(error instanceof Error)) return;
+    if (!(error instanceof Error) || dropUnusedJournal(context)) return;
     const details = "details" in error && isPlainObject(error.details) ? error.details : {};
     Object.assign(error, {
       rollbackError,
@@ -278,6 +287,30 @@ function rollbackConfigTasksTransaction(
   removeTransactionFolder(context.transactionFolder);
 }
 
+/**
+ * A disk that is full or locked refuses the rollback as it refused the change, mostly before anything has changed. Then
+ * there is nothing to settle, and the program can go on.
+ */
+function dropUnusedJournal({
+  dataFolder,
+  configPath,
+  tasksPath,
+  transactionFolder,
+  journal,
+}: CoordinatedTransactionContext) {
+  try {
+    verifyJsonFile(configPath, journal.targets["config.json"].previous.checksum);
+    verifyJsonFile(tasksPath, journal.targets["tasks.json"].previous.checksum);
+    disk.flushFolder(dataFolder);
+    // A journal that stayed would bring the failed change back at the next start.
+    removeFileWithRetries(path.join(transactionFolder, JOURNAL_FILE_NAME));
+  } catch {
+    return false;
+  }
+  removeTransactionFolder(transactionFolder);
+  return true;
+}
+
 function enterPhase(
   context: CoordinatedTransactionContext,
   onPhase: PhaseHook,
@@ -302,6 +335,21 @@ function createTransactionFolder(dataFolder: string, transactionId: string): str
   if (disk.stat(folder)) throw new Error(`Transaction уже существует: ${transactionId}`);
   ensureFolder(folder);
   return folder;
+}
+
+/** What a failed preparation leaves is of no use, and would take the last space of a disk that is full. */
+function prepareJournal<Journal extends TransactionJournal>(
+  transactionFolder: string,
+  writeCopies: (createdAt: string) => Journal,
+): Journal {
+  try {
+    const journal = writeCopies(new Date().toISOString());
+    writeJournal(transactionFolder, journal);
+    return journal;
+  } catch (error) {
+    removeTransactionFolder(transactionFolder);
+    throw error;
+  }
 }
 
 function writeCopies(

@@ -197,8 +197,16 @@ const failures: Failure[] = [
     left: "earlier",
   },
   {
-    what: "a write that can neither be finished nor undone",
+    what: "a write that fails again and again",
     refuse: { action: "rename", target: /data\/tasks\.json$/ },
+    code: "RECOVERY_APPLY_FAILED",
+    primaryState: "healthy",
+    left: "present",
+  },
+  {
+    what: "a write over damaged files that can neither be finished nor undone",
+    refuse: { action: "rename", target: /data\/tasks\.json$/ },
+    isDamaged: true,
     code: "RECOVERY_ROLLBACK_INCOMPLETE",
     primaryState: "transaction_recovery_required",
     left: "either",

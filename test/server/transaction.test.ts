@@ -102,7 +102,9 @@ test("a failure on the way brings both files back; a transaction of the same nam
 });
 
 test("a rollback that fails too is told with the first failure, and its journal stays", () => {
-  const restoreDisk = replaceDisk((real) => refuseRename(real, (file) => file === tasksPath, 2));
+  const hasChanged = () => readPair()[0] === '"new config"';
+  const isRefused = (file: string) => file === tasksPath || (file === configPath && hasChanged());
+  const restoreDisk = replaceDisk((real) => refuseRename(real, isRefused, 2));
   assert.throws(
     () => changePair({ transactionId: "txn_stuck" }),
     (error: Error & { code?: string; rollbackError?: Error; details?: unknown }) => {
@@ -115,6 +117,26 @@ test("a rollback that fails too is told with the first failure, and its journal 
   restoreDisk();
   const journal = JSON.parse(readTextIfExists("/data/transactions/txn_stuck/transaction.json") ?? "");
   assert.deepEqual([journal.phase, journal.rollbackReason], ["rollback_started", "ENOSPC"]);
+});
+
+test("a disk that fills up leaves something to settle only once a file has changed", () => {
+  for (let room = 0; ; room += 1) {
+    replaceDisk(createMemoryDisk());
+    writeTextAtomic(configPath, '"old config"');
+    writeTextAtomic(tasksPath, '"old tasks"');
+    const restoreDisk = replaceDisk((real) => fillAfter(real, room));
+    let failure: object | null = null;
+    try {
+      changePair({});
+    } catch (error) {
+      failure = error as object;
+    }
+    restoreDisk();
+    if (!failure) break;
+    const hasChanged = readPair()[0] === '"new config"';
+    assert.equal("rollbackError" in failure, hasChanged, `room for ${room} files`);
+    assert.equal(disk.list("/data/transactions").length, hasChanged ? 1 : 0, `room for ${room} files`);
+  }
 });
 
 function changePair(options: Partial<CoordinatedTransactionOptions>) {
@@ -144,6 +166,19 @@ function refuseRename(real: Disk, isRefused: (target: string) => boolean, times:
         throw Object.assign(new Error(`refused ${count}`), { code: "ENOSPC" });
       }
       real.rename(from, to);
+    },
+  };
+}
+
+/** A disk that takes so many more files. */
+function fillAfter(real: Disk, room: number): Disk {
+  let left = room;
+  return {
+    ...real,
+    writeNew(file, contents) {
+      if (left === 0) throw Object.assign(new Error("full"), { code: "ENOSPC" });
+      left -= 1;
+      real.writeNew(file, contents);
     },
   };
 }
