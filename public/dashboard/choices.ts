@@ -62,20 +62,27 @@ export interface ProjectStatusChoice {
   value: ProjectStatus;
   label: string;
   description: string;
+  tone: string;
 }
 
 const ACTIVE_PROJECT: ProjectStatusChoice = {
   value: "active",
   label: "Активный",
   description: "Основная работа по проекту идёт сейчас.",
+  tone: "green",
 };
 
 export const PROJECT_STATUSES: readonly ProjectStatusChoice[] = [
   ACTIVE_PROJECT,
-  { value: "support", label: "Поддержка", description: "Проект работает и требует периодических изменений." },
-  { value: "paused", label: "Пауза", description: "Работа по проекту временно остановлена." },
-  { value: "idea", label: "Идея", description: "Проект находится на стадии идеи или подготовки." },
-  { value: "completed", label: "Завершён", description: "Основная работа по проекту закончена." },
+  {
+    value: "support",
+    label: "Поддержка",
+    description: "Проект работает и требует периодических изменений.",
+    tone: "blue",
+  },
+  { value: "paused", label: "Пауза", description: "Работа по проекту временно остановлена.", tone: "amber" },
+  { value: "idea", label: "Идея", description: "Проект находится на стадии идеи или подготовки.", tone: "purple" },
+  { value: "completed", label: "Завершён", description: "Основная работа по проекту закончена.", tone: "gray" },
 ];
 
 export function getProjectStatusConfig(value: unknown): ProjectStatusChoice {

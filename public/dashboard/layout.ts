@@ -37,11 +37,16 @@ export function createLayout(pieces: DashboardPieces) {
         data: [archivedWorkspaces, isChangingWorkspaces],
         draw: pieces.createArchivedWorkspacesPanel,
       };
+      const hadFocus = document.activeElement?.closest("#appSettings");
       drawSlots("appSettings", [
         switcher,
         ...(isEditMode && isWorkspaceAddOpen ? [addPanel] : []),
         ...(isEditMode && archivedWorkspaces.length > 0 ? [archivePanel] : []),
       ]);
+      // The last archived workspace takes its buttons with it.
+      if (hadFocus && document.activeElement === document.body) {
+        document.querySelector<HTMLElement>(".workspace-button.active")?.focus();
+      }
     },
 
     drawGrid(): void {

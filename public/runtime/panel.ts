@@ -1,7 +1,7 @@
 import { page } from "../global.ts";
 import { createButton } from "../ui/buttons.ts";
-import { element } from "../ui/element.ts";
-import { icon } from "../ui/icons.ts";
+import { element, setAttributes } from "../ui/element.ts";
+import { roundIcon } from "../ui/icons.ts";
 
 export interface RuntimePanel {
   /** An error has a control that tries again. */
@@ -21,9 +21,9 @@ export function showRuntimePanel(panel: RuntimePanel | null): void {
     return;
   }
   const isError = panel.kind === "error";
-  screen.setAttribute("role", isError ? "alert" : "status");
+  setAttributes(screen, { role: isError ? "alert" : "status", "data-tone": isError ? "red" : null });
   screen.replaceChildren(
-    isError ? icon("!") : (screen.querySelector(".mascot-scene") ?? createMascot()),
+    isError ? roundIcon("!") : (screen.querySelector(".mascot-scene") ?? createMascot()),
     element("p", { class: "eyebrow" }, "Tamsel Quillet · Безопасный запуск"),
     element("h1", { class: "screen-title" }, panel.title),
     element("p", { class: "section-text" }, panel.message),

@@ -1,6 +1,6 @@
 import { createButton, createSmallButton } from "./buttons.ts";
 import { createDialog } from "./dialog.ts";
-import { icon } from "./icons.ts";
+import { roundIcon } from "./icons.ts";
 import { openModal } from "./modal.ts";
 
 export interface ConfirmOptions {
@@ -24,12 +24,10 @@ export function showConfirmDialog(options: ConfirmOptions = {}): Promise<boolean
     `button ${isDanger ? "button-destroy" : "button-primary"}`,
     options.confirmLabel ?? "Подтвердить",
   );
-  const sign = icon(isDanger ? "!" : "i");
-  sign.classList.add("dialog-icon");
   const dialog = createDialog({
     className: "dialog-confirm",
     role: "alertdialog",
-    icon: sign,
+    icon: roundIcon(isDanger ? "!" : "i"),
     title: [options.title ?? "Подтвердить действие"],
     text: options.message,
     details: options.details,

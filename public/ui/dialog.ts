@@ -36,7 +36,7 @@ export function createDialog(parts: DialogParts): HTMLElement {
       element(
         "div",
         { class: "dialog-heading" },
-        line("dialog-eyebrow", parts.eyebrow),
+        line("eyebrow", parts.eyebrow),
         element("h2", { class: "dialog-title", id: titleId }, ...parts.title),
         line("dialog-text", parts.text),
         line("dialog-details", parts.details),

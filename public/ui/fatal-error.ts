@@ -1,7 +1,7 @@
 import { page } from "../global.ts";
 import { createButton } from "./buttons.ts";
 import { element } from "./element.ts";
-import { icon } from "./icons.ts";
+import { roundIcon } from "./icons.ts";
 import { getErrorMessage } from "./request.ts";
 
 /** Takes the place of the start panel when the page itself can't start. */
@@ -12,12 +12,10 @@ export function renderFatalError(error: unknown): void {
   const reload = createButton("button", "Обновить страницу");
   reload.addEventListener("click", () => location.reload());
 
-  const sign = icon("!");
-  sign.classList.add("operation-icon");
   const panel = element(
     "section",
-    { class: "ai-operation-state fatal-error is-error", role: "alert" },
-    sign,
+    { class: "fatal-error", role: "alert", "data-tone": "red" },
+    roundIcon("!"),
     element("h1", { class: "section-title" }, "Tamsel Quillet не запустился"),
     element(
       "p",
@@ -25,7 +23,7 @@ export function renderFatalError(error: unknown): void {
       getErrorMessage(error, "Проверь, что локальный сервер запущен и config.json доступен."),
     ),
     element("p", { class: "field-hint" }, "Recovery Center доступен даже при повреждённых config или данных Task."),
-    element("div", { class: "actions" }, openRecovery, reload),
+    element("div", { class: "fatal-error-actions" }, openRecovery, reload),
   );
   document.querySelector(".fatal-error")?.remove();
   document.getElementById("runtimeScreen")?.setAttribute("hidden", "");

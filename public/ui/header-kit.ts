@@ -64,7 +64,7 @@ export function createThemeToggle({ ariaLabel = "", scope = "" } = {}): HTMLElem
   const group = element(
     "div",
     {
-      class: "tq-global-theme-toggle",
+      class: "button-group tq-global-theme-toggle",
       role: "group",
       "aria-label": ariaLabel || "Тема интерфейса",
       "data-tq-theme-scope": scope || "header",

@@ -51,6 +51,13 @@ export function icon(glyph: string): HTMLSpanElement {
   return made;
 }
 
+/** The same on a round plate, which takes the tone around it. */
+export function roundIcon(glyph: string): HTMLSpanElement {
+  const made = icon(glyph);
+  made.className = "round-icon";
+  return made;
+}
+
 /** Puts a sign into an element: the glyph stays as its text, the drawing is what one sees. */
 export function showIcon(target: HTMLElement, glyph: string): void {
   target.textContent = glyph;

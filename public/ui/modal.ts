@@ -19,13 +19,14 @@ export interface ModalOptions {
 export function openModal(options: ModalOptions): () => void {
   const { dialog, onDismiss } = options;
   const layer = element("div", { class: "dialog-layer is-hidden" }, dialog);
-  const opener = currentFocus();
-  openers.set(layer, opener);
+  const opener = document.activeElement;
 
   // A key typed into the dialog is heard there, but not by the screen below.
   layer.addEventListener("keydown", (event) => event.stopPropagation());
-  layer.addEventListener("pointerdown", (event) => {
-    if (event.target === layer) onDismiss();
+  layer.addEventListener("mousedown", (event) => {
+    if (event.target !== layer) return;
+    event.preventDefault(); // the press would take away the focus that a closing dialog gives back
+    onDismiss();
   });
   const closeKeyLayer = openKeyLayer((event) => handleKey(event, dialog, onDismiss), { modal: true });
   const unlockScrolling = lockScrolling();
@@ -44,11 +45,10 @@ export function openModal(options: ModalOptions): () => void {
     closeKeyLayer();
     unlockScrolling();
     layer.classList.add("is-hidden");
-    setTimeout(() => {
-      const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
-      layer.remove();
-      if (hadFocus) (options.returnFocus?.() ?? opener)?.focus();
-    }, LEAVING_MS);
+    setTimeout(() => layer.remove(), LEAVING_MS);
+    // At once: whatever is drawn next finds the focus at its place, and keeps it there.
+    const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
+    if (hadFocus) (options.returnFocus?.() ?? (opener as HTMLElement | null))?.focus();
   };
 }
 
@@ -89,17 +89,6 @@ function focusableIn(dialog: HTMLElement): HTMLElement[] {
     (control) =>
       control.tabIndex >= 0 && !control.matches(":disabled") && control.checkVisibility({ visibilityProperty: true }),
   );
-}
-
-/** The element that had the focus when a dialog opened, by its layer. */
-const openers = new WeakMap<Element, HTMLElement | null>();
-
-/** A dialog that follows another takes over where the focus returns to, not a button that is about to go. */
-function currentFocus(): HTMLElement | null {
-  const active = document.activeElement;
-  const leaving = active?.closest(".dialog-layer.is-hidden");
-  if (leaving) return openers.get(leaving) ?? null;
-  return active instanceof HTMLElement && active !== document.body ? active : null;
 }
 
 let locks = 0;

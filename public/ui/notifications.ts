@@ -11,10 +11,10 @@ export interface Notification {
 }
 
 const SIGNS = {
-  info: { glyph: "i", drawing: null },
-  success: { glyph: "✓", drawing: "check" },
-  warning: { glyph: "!", drawing: null },
-  error: { glyph: "×", drawing: "close" },
+  info: { glyph: "i", drawing: null, tone: null },
+  success: { glyph: "✓", drawing: "check", tone: "green" },
+  warning: { glyph: "!", drawing: null, tone: "amber" },
+  error: { glyph: "×", drawing: "close", tone: "red" },
 };
 const LEAVING_MS = 180;
 
@@ -25,7 +25,7 @@ export function showNotification(notification: Notification): () => void {
   const closeButton = createIconButton("×", "Закрыть уведомление");
   const shown = element(
     "div",
-    { class: `notification is-${type} is-hidden`, role: type === "error" ? "alert" : "status" },
+    { class: "notification is-hidden", role: type === "error" ? "alert" : "status", "data-tone": sign.tone },
     element("span", { class: "notification-icon", "aria-hidden": true, "data-icon": sign.drawing }, sign.glyph),
     element(
       "div",

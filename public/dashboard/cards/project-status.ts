@@ -9,6 +9,7 @@ export function createProjectStatusBadge(card: CardRecord): HTMLElement {
     {
       class: "badge badge-dot project-status-badge",
       "data-status": status.value,
+      "data-tone": status.tone,
       title: status.description,
       role: "img",
       "aria-label": describeStatus(status),

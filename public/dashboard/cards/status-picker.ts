@@ -35,6 +35,7 @@ export function createProjectStatusPicker(
     selected = value;
     const status = getProjectStatusConfig(value);
     picker.dataset.status = value;
+    picker.dataset.tone = status.tone;
     summary.replaceChildren(element("span", { class: "tone-dot" }), status.label, icon("⌄"));
     summary.setAttribute("aria-label", describeStatus(status));
     summary.title = status.description;
@@ -81,6 +82,7 @@ function createOption(status: ProjectStatusChoice, choose: (event: MouseEvent) =
   );
   option.setAttribute("role", "option");
   option.dataset.statusOption = status.value;
+  option.dataset.tone = status.tone;
   option.addEventListener("click", choose);
   return option;
 }

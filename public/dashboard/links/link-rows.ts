@@ -8,7 +8,7 @@ import {
   labelButton,
 } from "../../ui/buttons.ts";
 import { type Child, element } from "../../ui/element.ts";
-import { icon, showIcon } from "../../ui/icons.ts";
+import { icon, roundIcon } from "../../ui/icons.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
@@ -111,10 +111,8 @@ function focusAddButton(blockIndex: number): void {
 /** Stands in the list of a card without links. */
 export function createEmptyState(blockIndex: number): HTMLElement {
   if (!dashboard.isEditMode) {
-    const sign = element("span", { class: "empty-state-icon", "aria-hidden": true });
-    showIcon(sign, "📭");
     return createEmptyBlock(
-      sign,
+      roundIcon("📭"),
       element("p", { class: "empty-state-title" }, "Карточка пока пустая"),
       element("p", { class: "empty-state-text" }, "Перейдите в режим редактирования, чтобы добавить ссылки."),
     );

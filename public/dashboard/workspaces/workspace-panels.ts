@@ -76,12 +76,12 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
   const { id, title, icon, blocks } = workspace;
   const linksCount = blocks.reduce((count, card) => count + card.links.length, 0);
   const restoreButton = createIconButton("↩", "Восстановить workspace", "push-end");
-  restoreButton.disabled = dashboard.isChangingWorkspaces;
+  restoreButton.ariaDisabled = String(dashboard.isChangingWorkspaces); // not `disabled`, which would take the focus away
   restoreButton.addEventListener("click", () => {
     restoreArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось восстановить workspace."));
   });
   const deleteButton = createIconButton("🗑", "Удалить workspace навсегда", "icon-button-danger");
-  deleteButton.disabled = dashboard.isChangingWorkspaces;
+  deleteButton.ariaDisabled = String(dashboard.isChangingWorkspaces);
   if (workspaceContainsProjectCards(workspace)) lockWithoutLifecycle(deleteButton);
   deleteButton.addEventListener("click", () => {
     deleteArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось удалить workspace."));

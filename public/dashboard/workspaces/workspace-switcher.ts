@@ -92,7 +92,7 @@ function createEditButton(workspace: WorkspaceRecord): HTMLElement {
 function createArchiveButton(workspace: WorkspaceRecord): HTMLElement {
   const button = createButton("settings-button button-small", icon("📦"), "Убрать");
   labelButton(button, "Убрать workspace в архив");
-  button.disabled = dashboard.isChangingWorkspaces;
+  button.ariaDisabled = String(dashboard.isChangingWorkspaces); // not `disabled`, which would take the focus away
   button.addEventListener("click", () => {
     archiveWorkspace(workspace.id).catch((error) =>
       showErrorNotification(error, "Не удалось убрать workspace в архив."),
