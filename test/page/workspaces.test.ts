@@ -60,14 +60,31 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   assert.deepEqual(await names(), ["🏠Дом", "🌙Вечер"]);
   await button("Восстановить workspace").click();
   await page.getByRole("heading", { name: "Отчёты" }).waitFor();
+  assert.equal(await focused(), "Открыть workspace: Работа");
 
   await button("Убрать workspace в архив").click();
   await button("📦 Убрать").click();
+  assert.equal(await focused(), "Убрать workspace в архив");
   await button("Удалить workspace навсегда").click();
   await button("Удалить навсегда").click();
   await page.getByText("Workspace удалён: Работа").waitFor();
+  assert.equal(await focused(), "Открыть workspace: Дом");
   assert.deepEqual(
     readConfig().workspaces.map(({ title, icon }) => `${icon} ${title}`),
     ["🏠 Дом", "🌙 Вечер"],
   );
+});
+
+test("the longest names don't widen the page", async (context) => {
+  const title = "Название, которому не хватает места ".repeat(9);
+  const blocks = [{ title, links: [{ label: title, type: "file", value: title }] }];
+  const { page } = await openDashboard(
+    context,
+    { appTitle: title, workspaces: [{ title, blocks }, { title, archived: true }, { title: "Дом" }] },
+    { viewport: { width: 1024, height: 700 } },
+  );
+  const freeWidth = () => page.evaluate(() => window.innerWidth - document.documentElement.scrollWidth);
+  assert.equal(await freeWidth(), 0);
+  await page.click("#editModeToggle");
+  assert.equal(await freeWidth(), 0);
 });
