@@ -15,6 +15,7 @@ export function drawAppTitle(): void {
   const isEditing = dashboard.isEditMode && dashboard.isAppTitleEditing;
   document.title = title;
   heading.textContent = title;
+  heading.title = title;
   heading.parentElement.hidden = isEditing;
   editButton.hidden = !dashboard.isEditMode;
   editor.hidden = !isEditing;

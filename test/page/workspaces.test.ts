@@ -30,6 +30,8 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   await button("Выбрать иконку нового workspace").click();
   await title.press("Escape");
   await button("Выбрать иконку нового workspace").click();
+  await page.keyboard.press("Escape");
+  await button("Выбрать иконку нового workspace").click();
   await button("Выбрать иконку 🎮").click();
   await page.keyboard.type("дом");
   await page.keyboard.press("Enter");
@@ -75,7 +77,7 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   );
 });
 
-test("the longest names don't widen the page", async (context) => {
+test("the longest names don't widen the page, and are told in full by their tooltips", async (context) => {
   const title = "Название, которому не хватает места ".repeat(9);
   const blocks = [{ title, links: [{ label: title, type: "file", value: title }] }];
   const { page } = await openDashboard(
@@ -87,4 +89,13 @@ test("the longest names don't widen the page", async (context) => {
   assert.equal(await freeWidth(), 0);
   await page.click("#editModeToggle");
   assert.equal(await freeWidth(), 0);
+
+  const names = page.locator("#appTitle, .workspace-button-title, .archive-row-title, .card-title, .link-button-text");
+  const untold = await names.evaluateAll((all) =>
+    all
+      .filter((name) => name.scrollWidth > name.clientWidth)
+      .filter((name) => !name.closest<HTMLElement>("[title]")?.title.includes(name.textContent.trim()))
+      .map((name) => name.className),
+  );
+  assert.deepEqual(untold, []);
 });

@@ -14,7 +14,7 @@ export function createLinkButton(link: LinkRecord): HTMLButtonElement {
   const button = createButton(
     "link-button",
     createLinkIconElement(link),
-    element("span", { class: "link-button-text" }, link.label),
+    element("span", { class: "link-button-text", title: `${link.label}\n${link.value}`.trim() }, link.label),
     secondaryText !== "" && element("span", { class: "link-button-secondary" }, secondaryText),
   );
   button.title = link.value || link.label;

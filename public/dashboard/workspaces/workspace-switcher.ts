@@ -46,7 +46,7 @@ function createCurrentWorkspace(workspace: WorkspaceRecord | undefined): HTMLEle
     { class: "workspace-current" },
     workspace && emoji(workspace.icon),
     " ",
-    element("span", { class: "workspace-button-title" }, workspace?.title ?? "Workspace"),
+    element("span", { class: "workspace-button-title", title: workspace?.title }, workspace?.title ?? "Workspace"),
   );
   return isEditMode && workspace ? [name, createEditButton(workspace), createArchiveButton(workspace)] : [name];
 }
