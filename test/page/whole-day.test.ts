@@ -9,7 +9,7 @@ test("what somebody builds up from nothing is there again after the program was 
   const addLink = async (type: string, value: string) => {
     await card.getByRole("button", { name: /^Добавить (первую )?ссылку$/ }).click();
     await card.getByRole("radio", { name: type }).click();
-    await card.locator(".link-form-value input").fill(value);
+    await page.keyboard.type(value);
     await card.getByRole("button", { name: "Добавить", exact: true }).click();
     await card.locator(".link-form-panel").waitFor({ state: "detached" });
   };

@@ -128,6 +128,8 @@ function createFields({ label, type, value }: LinkRecord) {
   const { element: typePicker, select: typeSelect } = createLinkTypePicker(type);
   const valueInput = element("input", { class: "input", value, autocomplete: "off", spellcheck: "false" });
   const labelInput = element("input", { class: "input", value: label, placeholder: "Название ссылки" });
+  // Whoever has clicked on a type goes on typing; the arrow keys may be on their way to another one.
+  typePicker.addEventListener("click", ({ detail }) => detail > 0 && valueInput.focus());
   const pathPicker = createPathPickerButton(typeSelect, valueInput);
   const valueRow = element("div", { class: "link-form-value" }, valueInput, pathPicker);
   const valueField = createLinkFormField("", valueInput, "", valueRow);

@@ -36,6 +36,7 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
 
   icon.addEventListener("input", () => iconButton.replaceChildren(emoji(icon.value)));
   iconButton.addEventListener("click", () => togglePicker(!isPickerOpen()));
+  iconButton.addEventListener("keydown", ({ key }) => key === "Escape" && isPickerOpen() && togglePicker(false));
   saveButton.addEventListener("click", save);
   cancelButton.addEventListener("click", options.cancel);
   title.addEventListener("keydown", (event) => {
