@@ -13,16 +13,17 @@ const restored = { config: earlier.config, tasks: earlier.tasks.replace('"revisi
 for (const [state, before] of Object.entries({ sound: present, damaged: { ...present, config: "{" } })) {
   test(`a power cut in a restore over ${state} files leaves the old pair or the new one, and a start tells which`, () => {
     let program: ReturnType<typeof startRecovery>;
+    let sourceId: string;
     return checkPowerCuts<typeof restored>({
       prepare() {
-        createUnifiedSnapshot({ dataFolder, configText: earlier.config, tasksText: earlier.tasks });
+        const texts = { configText: earlier.config, tasksText: earlier.tasks };
+        sourceId = `snapshot:${createUnifiedSnapshot({ dataFolder, ...texts }).manifest.id}`;
         writePair(present);
         startRecovery();
         writeTextAtomic("/data/config.json", before.config);
         program = startRecovery();
       },
       async change(confirm) {
-        const sourceId = (await program.getCatalog()).sources.at(-1)?.id ?? "";
         const { previewToken } = await program.preview(sourceId);
         await program.apply({ sourceId, previewToken });
         confirm(restored);
