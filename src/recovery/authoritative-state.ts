@@ -109,13 +109,13 @@ export function createAuthoritativeStateService({
   function verifyQueue(expectation?: QueueExpectation): QueueVerdict {
     if (dataWriteQueue) return verifyQueueStatus(dataWriteQueue, expectation);
     const message = "Shared data-write queue provider недоступен.";
-    throw new AuthoritativeStateError(message, "WRITE_QUEUE_UNAVAILABLE", null, "queue");
+    throw new AuthoritativeStateError("WRITE_QUEUE_UNAVAILABLE", message, null, "queue");
   }
 
   function reloadTasks(): TaskStorageStatus {
     if (reloadTaskStorage) return reloadTaskStorage();
     const message = "Task Store reload provider недоступен.";
-    throw new AuthoritativeStateError(message, "RECOVERY_RELOAD_UNAVAILABLE", null, "reload");
+    throw new AuthoritativeStateError("RECOVERY_RELOAD_UNAVAILABLE", message, null, "reload");
   }
 
   /** Takes one area after the other and stops at the first failure. */
@@ -178,12 +178,12 @@ function assertTaskStoreReady(taskStorage: TaskStorageStatus, expectedRevision: 
   if (status !== "ready") {
     const message = "Task Store не перешёл в ready state.";
     const details = { taskStorage: { status, code, revision } };
-    throw new AuthoritativeStateError(message, code ?? "TASK_STORE_BLOCKED", details, stage);
+    throw new AuthoritativeStateError(code ?? "TASK_STORE_BLOCKED", message, details, stage);
   }
   if (revision !== expectedRevision) {
     const message = "Task Store revision не совпадает с authoritative Tasks revision.";
     const details = { expectedRevision, actualRevision: revision };
-    throw new AuthoritativeStateError(message, "AUTHORITATIVE_TASK_STORE_REVISION_MISMATCH", details, "reload");
+    throw new AuthoritativeStateError("AUTHORITATIVE_TASK_STORE_REVISION_MISMATCH", message, details, "reload");
   }
 }
 
@@ -192,22 +192,22 @@ function assertExpected(pair: AuthoritativePair, options: ValidationOptions): vo
   const { expectedConfigChecksum, expectedTasksChecksum, expectedRevision } = options;
   if (expectedConfigChecksum && expectedConfigChecksum !== pair.configChecksum) {
     throw new AuthoritativeStateError(
-      "Authoritative Config checksum не совпадает с ожидаемым target.",
       "AUTHORITATIVE_CONFIG_CHECKSUM_MISMATCH",
+      "Authoritative Config checksum не совпадает с ожидаемым target.",
       { expectedChecksum: expectedConfigChecksum, actualChecksum: pair.configChecksum },
     );
   }
   if (expectedTasksChecksum && expectedTasksChecksum !== pair.tasksChecksum) {
     throw new AuthoritativeStateError(
-      "Authoritative Tasks checksum не совпадает с ожидаемым target.",
       "AUTHORITATIVE_TASKS_CHECKSUM_MISMATCH",
+      "Authoritative Tasks checksum не совпадает с ожидаемым target.",
       { expectedChecksum: expectedTasksChecksum, actualChecksum: pair.tasksChecksum },
     );
   }
   if (expectedRevision !== undefined && expectedRevision !== pair.state.revision) {
     throw new AuthoritativeStateError(
-      "Authoritative Tasks revision не совпадает с ожидаемой.",
       "AUTHORITATIVE_REVISION_MISMATCH",
+      "Authoritative Tasks revision не совпадает с ожидаемой.",
       { expectedRevision, actualRevision: pair.state.revision },
     );
   }

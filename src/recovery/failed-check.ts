@@ -7,10 +7,11 @@ export type CheckStage =
   "filesystem" | "transactions" | "config" | "tasks" | "semantic" | "task_store" | "queue" | "reload" | "authoritative";
 
 export class AuthoritativeStateError extends CodedError {
+  static override readonly statusCode = 503;
   readonly stage: CheckStage;
 
-  constructor(message: string, code: string, details: unknown = null, stage: CheckStage = "authoritative") {
-    super(code, message, details, 503);
+  constructor(code: string, message: string, details: unknown = null, stage: CheckStage = "authoritative") {
+    super(code, message, details);
     this.stage = stage;
   }
 }

@@ -41,11 +41,8 @@ export type RecoveryGate = ReturnType<typeof createRecoveryGate>;
 
 /** Any refusal of the gate. */
 export class RecoveryGateError extends CodedError {
+  static override readonly statusCode = 503;
   declare readonly details: Record<string, unknown> | null;
-
-  constructor(message: string, code: string, details: Record<string, unknown> | null = null, statusCode = 503) {
-    super(code, message, details, statusCode);
-  }
 }
 
 /**
@@ -70,8 +67,8 @@ export function createRecoveryGate({ now = () => new Date() }: { now?: () => Dat
   function requireRunning(operationId: string) {
     if (running?.operation.id !== operationId) {
       throw new RecoveryGateError(
-        "Recovery operation context устарел.",
         "RECOVERY_OPERATION_CONTEXT_STALE",
+        "Recovery operation context устарел.",
         { operationId },
         409,
       );
@@ -85,7 +82,7 @@ export function createRecoveryGate({ now = () => new Date() }: { now?: () => Dat
   ): RecoveryGateSnapshot {
     if (isOpenFor(state, capability)) return getSnapshot();
     const refusal = createGateErrorFromSnapshot(state, operation);
-    throw new RecoveryGateError(refusal.message, refusal.code, { ...refusal.details, capability });
+    throw new RecoveryGateError(refusal.code, refusal.message, { ...refusal.details, capability });
   }
 
   function assertNormalMutationAllowed(operation: string | null = null): RecoveryGateSnapshot {
@@ -98,16 +95,16 @@ export function createRecoveryGate({ now = () => new Date() }: { now?: () => Dat
     if (running) {
       const { type: operationType, id: operationId } = running.operation;
       throw new RecoveryGateError(
-        "Другая Recovery operation уже выполняется.",
         "RECOVERY_OPERATION_CONFLICT",
+        "Другая Recovery operation уже выполняется.",
         { operationType, operationId, gateVersion },
         409,
       );
     }
     if (capabilities.recoveryApply !== true) {
       throw new RecoveryGateError(
-        "Recovery apply недоступен: состояние приложения изменилось.",
         "RECOVERY_STATE_CHANGED",
+        "Recovery apply недоступен: состояние приложения изменилось.",
         { mode, primaryState, gateVersion },
         409,
       );
@@ -119,8 +116,8 @@ export function createRecoveryGate({ now = () => new Date() }: { now?: () => Dat
     const { mode, primaryState, gateVersion, capabilities } = state;
     if (capabilities.recoveryPreview === true) return getSnapshot();
     throw new RecoveryGateError(
-      "Recovery preview недоступен: состояние приложения изменилось.",
       "RECOVERY_STATE_CHANGED",
+      "Recovery preview недоступен: состояние приложения изменилось.",
       { mode, primaryState, gateVersion, capability: "recoveryPreview" },
       409,
     );
@@ -228,5 +225,5 @@ export function createGateErrorFromSnapshot(
       ? "Операция недоступна, пока выполняется Recovery."
       : "Операция недоступна, пока приложение находится в Recovery Mode.";
   const details = { mode, primaryState, gateVersion, retryable: false, operation };
-  return new RecoveryGateError(message, "RECOVERY_GATE_BLOCKED", details);
+  return new RecoveryGateError("RECOVERY_GATE_BLOCKED", message, details);
 }

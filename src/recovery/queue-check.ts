@@ -36,5 +36,5 @@ export function verifyQueueStatus(
     profile === "idle"
       ? "Shared data-write queue не находится в idle state."
       : "Shared data-write queue не подтверждает текущую exclusive operation.";
-  throw new AuthoritativeStateError(message, "WRITE_QUEUE_STATE_INVALID", { ...facts, operationId }, "queue");
+  throw new AuthoritativeStateError("WRITE_QUEUE_STATE_INVALID", message, { ...facts, operationId }, "queue");
 }

@@ -42,7 +42,7 @@ export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "rea
   const stat = disk.stat(dataFolder);
   if (stat && !stat.isFolder) {
     const message = "Data path не является директорией.";
-    throw new AuthoritativeStateError(message, "STARTUP_DATA_FOLDER_INVALID", null, "filesystem");
+    throw new AuthoritativeStateError("STARTUP_DATA_FOLDER_INVALID", message, null, "filesystem");
   }
   ensureFolder(dataFolder);
   const probe = PROBE_PREFIX + randomUUID().replaceAll("-", "");
@@ -60,11 +60,11 @@ export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "rea
 
 export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
   const stored = readStoredText(path.join(dataFolder, "config.json"));
-  if (!stored) throw new AuthoritativeStateError("config.json отсутствует.", "CONFIG_MISSING", null, "config");
+  if (!stored) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
   const { text, checksum } = stored;
   if (text.trim() === "") {
     const message = "config.json пуст и не может быть автоматически заменён.";
-    throw new AuthoritativeStateError(message, "CONFIG_EMPTY", null, "config");
+    throw new AuthoritativeStateError("CONFIG_EMPTY", message, null, "config");
   }
   return { config: normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json")), text, checksum };
 }
@@ -72,7 +72,7 @@ export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
 /** By its own rules alone, not yet against the configuration. */
 export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): CheckedTasks {
   const stored = readStoredText(path.join(dataFolder, "tasks.json"));
-  if (!stored) throw new AuthoritativeStateError("tasks.json отсутствует.", "TASKS_FILE_MISSING", null, "tasks");
+  if (!stored) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
   const { text, checksum } = stored;
   return { state: normalizeAndValidateTasksState(parseJsonText(text, "tasks.json")), text, checksum };
 }

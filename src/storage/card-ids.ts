@@ -10,9 +10,7 @@ import { isPlainObject, type JsonObject, toText } from "../../model/json.ts";
 import { CARDS_PER_WORKSPACE } from "../../model/normalize-config.ts";
 
 export class CardIdError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 409) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 409;
 }
 
 export interface WorkspaceEntry {

@@ -86,9 +86,7 @@ export interface LegacyMigrationResult {
 type FingerprintedCard = CardReference & { fingerprint: string };
 
 export class LegacyConfigMigrationError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 422) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 422;
 }
 
 export function migrateLegacyConfig(

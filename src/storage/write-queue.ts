@@ -39,9 +39,7 @@ export interface DataWriteQueue {
 }
 
 export class DataWriteQueueError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 503) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 503;
 }
 
 const queues = new Map<string, DataWriteQueue>();

@@ -14,9 +14,7 @@ export type PathFindings = ReadonlyMap<string, PathFinding>;
 export type TaskAttachmentService = ReturnType<typeof createTaskAttachmentService>;
 
 export class TaskAttachmentError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 422) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 422;
 }
 
 export interface TaskAttachmentServiceOptions {

@@ -23,9 +23,7 @@ import {
 export type Clock = () => Date | string | number;
 
 export class TaskServiceError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 400) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 400;
 }
 
 export function serviceError(message: string, code: string, details: unknown = null, statusCode = 400): never {

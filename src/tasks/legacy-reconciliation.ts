@@ -49,9 +49,7 @@ export interface LegacyReconciliationResult {
 }
 
 export class LegacyTaskReconciliationError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 422) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 422;
 }
 
 export function reconcileLegacyTasks(options: LegacyReconciliationOptions): LegacyReconciliationResult {

@@ -13,9 +13,7 @@ export const RESOLUTION_ACTIONS = { KEEP: "keep", UNLINK: "unlink", REPLACE: "re
 const SHA_256 = /^[0-9a-f]{64}$/i;
 
 export class ProjectLifecycleError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 400) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 400;
 }
 
 export function refuse(code: string, message: string, details: unknown = null, statusCode = 400): never {

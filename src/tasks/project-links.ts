@@ -12,9 +12,7 @@ export { PROJECT_COLORS };
 type Appearances = Pick<TaskState, "projectAppearance">;
 
 export class TaskProjectError extends CodedError {
-  constructor(code: string, message: string, details: unknown = null, statusCode = 422) {
-    super(code, message, details, statusCode);
-  }
+  static override readonly statusCode = 422;
 }
 
 /** Refuses the first project that is neither on the dashboard nor expressly allowed; answers the dashboard's projects. */
