@@ -46,4 +46,13 @@ test("the dashboard's title, look and edit mode follow the header", async (conte
   await page.reload();
   await title.getByText("Вторая панель").waitFor();
   assert.equal(await page.locator('[data-theme="light"] .display-large').count(), 1);
+
+  // Whoever walks back up the page by Tab is not led under the header.
+  await page.evaluate(() => window.scrollTo(0, 60));
+  await page.locator("[data-workspace-id]").focus();
+  const covered = await page.evaluate(() => {
+    const { left, top } = (document.activeElement as HTMLElement).getBoundingClientRect();
+    return document.elementFromPoint(left + 10, top + 1)?.closest(".header") !== null;
+  });
+  assert.equal(covered, false);
 });
