@@ -86,6 +86,9 @@ test("the longest names don't widen the page, and are told in full by their tool
     { viewport: { width: 1024, height: 700 } },
   );
   const freeWidth = () => page.evaluate(() => window.innerWidth - document.documentElement.scrollWidth);
+  await page.getByRole("button", { name: "Открыть workspace: Дом" }).click();
+  await page.getByRole("button", { name: "Открыть workspace: Название" }).click();
+  await page.getByText("Workspace: Название").waitFor();
   assert.equal(await freeWidth(), 0);
   await page.click("#editModeToggle");
   assert.equal(await freeWidth(), 0);
