@@ -5,10 +5,10 @@ import path from "node:path";
 import { Router } from "express";
 import { getExecutablePathFromCommandValue } from "../../model/link-text.ts";
 import { findLinkInConfig } from "../storage/config-store.ts";
-import { getDataFolder } from "../storage/data-folder.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
 
-export const CACHE_DIR = path.join(getDataFolder(), "app-icons");
+export const CACHE_DIR = path.join(DATA_FOLDER, "app-icons");
 export const ICON_EXTRACTION_TIMEOUT_MS = 8000;
 export const SUPPORTED_APP_EXTENSIONS: readonly string[] = [".exe", ".lnk"];
 

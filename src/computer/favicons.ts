@@ -3,11 +3,11 @@ import fs from "node:fs";
 import path from "node:path";
 import { Router } from "express";
 import { getWebAddress } from "../../model/link-text.ts";
-import { getDataFolder } from "../storage/data-folder.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import { downloadFavicon, type FaviconSource, isImageType } from "./favicon-download.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
 
-export const CACHE_DIR = path.join(getDataFolder(), "favicons");
+export const CACHE_DIR = path.join(DATA_FOLDER, "favicons");
 
 interface FaviconEntry {
   file: string;

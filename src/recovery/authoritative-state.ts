@@ -2,14 +2,14 @@
 
 import { errorCode } from "../../model/coded-error.ts";
 import type { AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
-import { getDataFolder } from "../storage/data-folder.ts";
+import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import {
   cleanupStaleTransactionTempFiles,
   recoverIncompleteTransactions,
   type TransactionRecoveryResult,
 } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
-import { validateConfigTasksPairTexts } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
 import { createBaseAuthoritativeState } from "./gate-states.ts";
 import { type QueueExpectation, type QueueVerdict, verifyQueueStatus } from "./queue-check.ts";
@@ -76,8 +76,6 @@ export interface ValidationFailure extends Verdict {
 export type AuthoritativeValidationResult = ValidationSuccess | ValidationFailure;
 export type AuthoritativeStateService = ReturnType<typeof createAuthoritativeStateService>;
 type Areas = Required<AuthoritativeState>;
-
-const DATA_FOLDER = getDataFolder();
 
 /** What a failed check leaves of its area, and what the failure counts as unless the error names it. */
 const FAILED_CHECKS: {

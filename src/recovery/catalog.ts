@@ -3,8 +3,9 @@
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { RecoverySourceCounts, RecoverySourceDescriptor, RecoverySourceType } from "../../model/recovery.ts";
-import { getPaths, stampOf as stampOfFile } from "../storage/config-history.ts";
+import { stampOf as stampOfFile } from "../storage/config-history.ts";
 import { disk } from "../storage/disk.ts";
+import { getPaths } from "../storage/paths.ts";
 import { stampOf as stampOfFolder } from "../storage/snapshot-folders.ts";
 import { type EarlierCopy, inspectDashboardFile, inspectSnapshotFolder, isHistoryCopyName } from "./earlier-copy.ts";
 

@@ -9,7 +9,7 @@ import { normalizeAndValidateTasksState, validateTasksState } from "../../model/
 import { createPublicTaskStorageStatus } from "../health.ts";
 import { checksumText } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
-import { getPaths } from "../storage/config-history.ts";
+import { getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { describeFailure } from "./recovery-error.ts";
 import { parseStoredJson } from "./stored-json.ts";

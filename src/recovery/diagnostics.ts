@@ -10,8 +10,8 @@ import {
   writeJsonAtomic,
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
-import { createTimestamp } from "../storage/config-history.ts";
 import { disk } from "../storage/disk.ts";
+import { createTimestamp, getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 
 export const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";
@@ -62,8 +62,9 @@ export function createRecoveryDiagnosticBundle(options: CreateDiagnosticBundleOp
   const createdAt = now();
   const id = `recovery_${randomUUID().replaceAll("-", "")}`;
   const directoryPath = path.join(dataFolder, DIAGNOSTICS_FOLDER_NAME, `${createTimestamp(createdAt)}_${id}`);
-  const config = readStoredText(path.join(dataFolder, "config.json"));
-  const tasks = readStoredText(path.join(dataFolder, "tasks.json"));
+  const { configPath, tasksPath } = getPaths(dataFolder);
+  const config = readStoredText(configPath);
+  const tasks = readStoredText(tasksPath);
   let diagnostic: DiagnosticManifest;
   try {
     ensureFolder(directoryPath);

@@ -7,11 +7,11 @@ import type {
   RecoveryTransactionSummary,
   RestoreProtection,
 } from "../../model/recovery.ts";
-import { getPaths } from "../storage/config-history.ts";
+import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
+import { getPaths } from "../storage/paths.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import { createTransactionId, runConfigTasksTransaction } from "../storage/transaction.ts";
-import { validateConfigTasksPairTexts } from "../tasks/stored-pair.ts";
 import type { CurrentState } from "./current-state.ts";
 import { createRecoveryDiagnosticBundle } from "./diagnostics.ts";
 import { findUnresolvedTransactions, nameTransaction } from "./leftover-journals.ts";

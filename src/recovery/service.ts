@@ -1,5 +1,5 @@
 import type { RecoveryApplyResult, RecoveryCatalog, RecoveryOverview, RecoveryPreview } from "../../model/recovery.ts";
-import { getDataFolder } from "../storage/data-folder.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { defaultTasksStore } from "../tasks/store.ts";
 import { countSources, scanRecoverySources } from "./catalog.ts";
@@ -19,7 +19,7 @@ export type RecoveryService = ReturnType<typeof createRecoveryService>;
 
 /** All that the recovery center does: look at the data and their earlier copies, try a restore, and apply it. */
 export function createRecoveryService(options: RecoveryServiceOptions = {}) {
-  const { dataFolder = getDataFolder(), recoveryGate: gate = processGate, tasksStore = defaultTasksStore } = options;
+  const { dataFolder = DATA_FOLDER, recoveryGate: gate = processGate, tasksStore = defaultTasksStore } = options;
   const { now = () => new Date() } = options;
   const parts: RecoveryParts = { dataFolder, gate, tasksStore, now, tokens: createRecoveryPreviewTokenService(now) };
 

@@ -7,8 +7,8 @@ import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
 import { ensureFolder, parseJsonText, removeFileWithRetries } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
-import { getDataFolder } from "../storage/data-folder.ts";
 import { disk } from "../storage/disk.ts";
+import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import { AuthoritativeStateError } from "./failed-check.ts";
 
@@ -34,7 +34,6 @@ export interface AuthoritativePair {
   tasksChecksum: string;
 }
 
-const DATA_FOLDER = getDataFolder();
 const PROBE_PREFIX = ".authoritative-probe-";
 
 /** Proves that the folder can be listed and written; creates it when it is missing. */
@@ -59,7 +58,7 @@ export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "rea
 }
 
 export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
-  const stored = readStoredText(path.join(dataFolder, "config.json"));
+  const stored = readStoredText(getPaths(dataFolder).configPath);
   if (!stored) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
   const { text, checksum } = stored;
   if (text.trim() === "") {
@@ -71,7 +70,7 @@ export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
 
 /** By its own rules alone, not yet against the configuration. */
 export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): CheckedTasks {
-  const stored = readStoredText(path.join(dataFolder, "tasks.json"));
+  const stored = readStoredText(getPaths(dataFolder).tasksPath);
   if (!stored) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
   const { text, checksum } = stored;
   return { state: normalizeAndValidateTasksState(parseJsonText(text, "tasks.json")), text, checksum };

@@ -2,13 +2,13 @@ import path from "node:path";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_MODES } from "../../model/health.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { recoveryGate } from "../recovery/gate.ts";
 import { ensureFolder, parseJsonText, readTextIfExists, serializeJson, writeTextAtomic } from "./atomic-json.ts";
 import { assignMissingCardIds, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { createInitialConfig, normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import { createConfigError } from "./config-save-rules.ts";
-import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "./config-store.ts";
+import { validateConfigTasksPairTexts } from "./pair-check.ts";
+import { DATA_FOLDER, getPaths, LEGACY_CONFIG_PATH } from "./paths.ts";
 import { createProtectedMigrationSnapshot } from "./snapshots.ts";
 import { type ConfigTransactionOptions, runConfigTransaction } from "./transaction.ts";
 import {
@@ -63,7 +63,7 @@ export function initializeStableCardIds(options: CardIdStartupOptions = {}): Car
     ...recovery,
   });
 
-  const configPath = path.join(dataFolder, "config.json");
+  const { configPath } = getPaths(dataFolder);
   const text = readTextIfExists(configPath) ?? takeOverLegacyConfig(configPath, legacyPathOf(options, isDefaultFolder));
   if (text === null) {
     if (!(options.allowInitialConfig ?? isDefaultFolder)) return result("no_config");
@@ -100,18 +100,12 @@ export function initializeStableCardIds(options: CardIdStartupOptions = {}): Car
   };
 }
 
-/** Raises the first reason why the two texts are not a consistent pair. */
-export function validateRecoveredConfigTasksPair({ configText, tasksText }: { configText: string; tasksText: string }) {
-  const config = normalizeAndValidateCompleteConfig(parseJsonText(configText, "config.json"));
-  normalizeAndValidateTasksState(parseJsonText(tasksText, "tasks.json"), { config });
-}
-
 function settleTransactions(dataFolder: string, options: CardIdStartupOptions) {
   if (options.skipTransactionRecovery) {
     return { recoveryResults: options.recoveryResults ?? [], removedTempFiles: options.removedTempFiles ?? 0 };
   }
   return {
-    recoveryResults: recoverIncompleteTransactions({ dataFolder, validatePair: validateRecoveredConfigTasksPair }),
+    recoveryResults: recoverIncompleteTransactions({ dataFolder, validatePair: validateConfigTasksPairTexts }),
     removedTempFiles: cleanupStaleTransactionTempFiles({ dataFolder }),
   };
 }

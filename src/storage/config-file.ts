@@ -6,32 +6,32 @@ import { readAgain, type StoredText } from "./stored-text.ts";
 
 export interface ConfigFile {
   stored: StoredText;
-  /** What the text holds; undefined when it is blank. Nobody may change it. */
-  value: unknown;
-  /** The same, once it was checked. */
+  /** The document, once it was checked. */
   config?: DashboardConfig;
 }
 
-/** To decode and parse a long text takes longer than to write it, so the last one keeps what is known of it. */
+/** The last text that was read or written: to decode, parse and check a long one takes longer than to write it. */
 let known: ConfigFile | null = null;
 
 /** Reads the file at every call; null when it does not exist. */
 export function readConfigFile(configPath: string): ConfigFile | null {
   const stored = readAgain(configPath, known?.stored);
-  if (stored === null || stored === known?.stored) return stored && known;
-  const value = stored.text.trim() === "" ? undefined : parseJsonText(stored.text, "config.json");
-  known = { stored, value };
+  if (!stored) return null;
+  if (stored !== known?.stored) known = { stored };
   return known;
 }
 
-/** The complete document of a text that isn't blank, or its first fault. */
+export function isBlank({ stored, config }: ConfigFile): boolean {
+  return !config && stored.text.trim() === "";
+}
+
+/** The complete document, or the first fault of the text. Everybody gets the same object, so nobody may change it. */
 export function getCheckedConfig(file: ConfigFile): DashboardConfig {
-  file.config ??= normalizeAndValidateCompleteConfig(file.value);
+  file.config ??= normalizeAndValidateCompleteConfig(parseJsonText(file.stored.text, "config.json"));
   return file.config;
 }
 
-/** Takes note of a complete document that was written. */
+/** Takes note of a document that was written, as it would be read. */
 export function rememberConfig(stored: StoredText, written: DashboardConfig): void {
-  const config = cloneJson(written);
-  known = { stored, value: config, config };
+  known = { stored, config: normalizeAndValidateCompleteConfig(cloneJson(written)) };
 }

@@ -3,8 +3,8 @@
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isJson, parseJsonText, readTextIfExists, removeFileWithRetries, writeTextAtomic } from "./atomic-json.ts";
-import { getDataFolder } from "./data-folder.ts";
 import { type DiskStat, disk } from "./disk.ts";
+import { createTimestamp, getPaths } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";
 
 export const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;
@@ -24,25 +24,9 @@ interface HistoryOptions {
 }
 
 const HISTORY_COPY_NAME = /^config\..+\.backup\.json$/s;
-const DATA_FOLDER = getDataFolder();
 
 /** What each copy was found to hold, by path. A copy is written once, so name, size and times tell it apart. */
 const rememberedChecksums = new Map<string, { stamp: string; checksum: string | null }>();
-
-export function getPaths(dataFolder: string = DATA_FOLDER) {
-  return {
-    dataFolder,
-    configPath: path.join(dataFolder, "config.json"),
-    tasksPath: path.join(dataFolder, "tasks.json"),
-    backupPath: path.join(dataFolder, "config.backup.json"),
-    backupHistoryFolder: path.join(dataFolder, "backups"),
-  };
-}
-
-/** A moment as it stands in the names of copies and snapshots. */
-export function createTimestamp(date = new Date()): string {
-  return date.toISOString().replace(/[:.]/g, "-");
-}
 
 /** Keeps the text that a save is about to replace, and returns its history copy. The save prunes once it is done. */
 export function backupConfig(stored: StoredText, { dataFolder }: HistoryOptions = {}): string {

@@ -1,23 +1,18 @@
 /** The dashboard configuration, "config.json": every read and every save starts from the file. */
 
-import path from "node:path";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
+import { cloneJson } from "../../model/json.ts";
 import { recoveryGate } from "../recovery/gate.ts";
 import { ensureFolder, writeTextAtomic } from "./atomic-json.ts";
-import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
-import { getCheckedConfig, readConfigFile, rememberConfig } from "./config-file.ts";
+import { getCheckedConfig, isBlank, readConfigFile, rememberConfig } from "./config-file.ts";
 import { backupConfig, rotateLegacyConfigHistory } from "./config-history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./config-save-rules.ts";
-import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
 import { serializeDocument } from "./document-text.ts";
+import { CONFIG_PATH, DATA_FOLDER, getPaths } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { type StoredText, verifyStoredText } from "./stored-text.ts";
 import { getDataWriteQueue } from "./write-queue.ts";
-
-export const DATA_FOLDER = getDataFolder();
-export const CONFIG_PATH = path.join(DATA_FOLDER, "config.json");
-export const LEGACY_CONFIG_PATH = getLegacyConfigPath();
 
 export interface StoredConfig {
   config: DashboardConfig;
@@ -41,11 +36,11 @@ export function readStoredConfig(): StoredConfig {
     const message = "config.json отсутствует. Запустите Recovery Center или startup orchestration.";
     throw createConfigError(message, "CONFIG_MISSING", null, 503);
   }
-  if (file.value === undefined) {
+  if (isBlank(file)) {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw createConfigError(message, "CONFIG_EMPTY", null, 503);
   }
-  return { config: normalizeAndValidateCompleteConfig(file.value), checksum: file.stored.checksum };
+  return { config: cloneJson(getCheckedConfig(file)), checksum: file.stored.checksum };
 }
 
 /** Raises at once what the gate or the queue refuses; the rest comes with the result. */
@@ -67,11 +62,11 @@ export function saveConfigQueued(incoming: unknown, options: SaveOptions = {}): 
 export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}): StoredConfig {
   const { expectedChecksum, dataFolder = DATA_FOLDER } = options;
   ensureFolder(dataFolder);
-  const file = readConfigFile(path.join(dataFolder, "config.json"));
-  const previous = file?.value === undefined ? null : file;
+  const file = readConfigFile(getPaths(dataFolder).configPath);
+  const previous = file && !isBlank(file) ? file : null;
+  const current = previous && getCheckedConfig(previous);
   if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, previous?.stored.checksum ?? null);
 
-  const current = previous && getCheckedConfig(previous);
   const next = prepareConfigForSave(incoming, current);
   if (current) {
     assertProjectCatalogUnchanged(current, next);
@@ -90,7 +85,7 @@ export function writeConfigAtomic(
   config: DashboardConfig,
   { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
 ): StoredText {
-  const configPath = path.join(dataFolder, "config.json");
+  const { configPath } = getPaths(dataFolder);
   const written = serializeDocument(config, "workspaces");
   writeTextAtomic(configPath, written.bytes, { transactionId });
   verifyStoredText(configPath, written);

@@ -7,8 +7,6 @@ import { errorCode } from "../../model/coded-error.ts";
  */
 export interface Disk {
   read(file: string): Buffer;
-  /** Whether the file holds exactly these bytes; takes no memory for them, however large they are. */
-  holds(file: string, contents: Buffer): boolean;
   /** Creates the file (it must not exist), writes it whole and flushes its contents. */
   writeNew(file: string, contents: string | Buffer): void;
   rename(from: string, to: string): void;
@@ -40,25 +38,8 @@ export interface DiskStat {
 
 const UNFLUSHABLE_FOLDER_CODES = new Set(["EINVAL", "EBADF", "ENOTSUP", "EPERM", "EACCES"]);
 
-const comparedPiece = Buffer.alloc(64 * 1024);
-
 const realDisk: Disk = {
   read: (file) => fs.readFileSync(file),
-  holds(file, contents) {
-    const descriptor = fs.openSync(file, "r");
-    try {
-      let position = 0;
-      for (;;) {
-        const count = fs.readSync(descriptor, comparedPiece, 0, comparedPiece.length, position);
-        if (count === 0) return position === contents.length;
-        const expected = contents.subarray(position, position + count);
-        if (!expected.equals(comparedPiece.subarray(0, count))) return false;
-        position += count;
-      }
-    } finally {
-      fs.closeSync(descriptor);
-    }
-  },
   writeNew(file, contents) {
     const descriptor = fs.openSync(file, "wx");
     try {

@@ -3,8 +3,8 @@
 import path from "node:path";
 import { isPlainObject, ownMember } from "../../model/json.ts";
 import { readJsonFile } from "./atomic-json.ts";
-import { getPaths } from "./config-history.ts";
 import { type DiskStat, disk } from "./disk.ts";
+import { getPaths } from "./paths.ts";
 import { readStoredText } from "./stored-text.ts";
 
 export const MANIFEST_FILE_NAME = "manifest.json";

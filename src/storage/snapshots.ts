@@ -12,8 +12,8 @@ import {
   writeJsonAtomic,
   writeTextAtomic,
 } from "./atomic-json.ts";
-import { createTimestamp, getPaths } from "./config-history.ts";
 import { disk } from "./disk.ts";
+import { createTimestamp, getPaths } from "./paths.ts";
 import {
   compareFolders,
   isCopyIntact,

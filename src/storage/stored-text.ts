@@ -41,19 +41,11 @@ export function readStoredText(file: string): StoredText | null {
 
 /** Reads the file; a text that it still holds, byte for byte, is given back with all that is known of it. */
 export function readAgain(file: string, known: StoredText | undefined): StoredText | null {
-  return known && isStored(file, known) ? known : readStoredText(file);
+  const stored = readStoredText(file);
+  return known?.equals(stored) ? known : stored;
 }
 
 /** Proves that a file holds what was written. */
 export function verifyStoredText(file: string, written: StoredText): void {
-  if (!isStored(file, written)) verifyJsonFile(file, written.checksum);
-}
-
-function isStored(file: string, { bytes }: StoredText): boolean {
-  try {
-    return runWithFilesystemRetries(() => disk.holds(file, bytes));
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return false;
-    throw error;
-  }
+  if (!written.equals(readStoredText(file))) verifyJsonFile(file, written.checksum);
 }

@@ -1,7 +1,6 @@
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { readTextIfExists, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
-import { getDataFolder } from "./data-folder.ts";
 import { type DiskEntry, disk } from "./disk.ts";
 import {
   classifyTargetState,
@@ -12,7 +11,8 @@ import {
   type TransactionTargetState,
   type WholeTargetState,
 } from "./leftover-transaction.ts";
-import { getTransactionsFolder, type ValidatePair } from "./transaction.ts";
+import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
+import type { ValidatePair } from "./transaction.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,
@@ -22,8 +22,6 @@ import {
   type TransactionJournal,
   updateJournalPhase,
 } from "./transaction-journal.ts";
-
-const DATA_FOLDER = getDataFolder();
 
 /** What a preparation that never finished can leave: no target was touched yet. */
 const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
@@ -127,7 +125,7 @@ interface Leftover<Journal extends TransactionJournal> {
 function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJournal>): RecoveryOutcome {
   const { dataFolder, transactionFolder, journal } = leftover;
   const { id: transactionId, type: transactionType, files } = journal;
-  const configPath = path.join(dataFolder, "config.json");
+  const { configPath } = getPaths(dataFolder);
   const current = classifyTargetState(configPath, files);
   if (journal.phase === "completed" && isWhole(current) && fitsTasks(current.text, leftover)) {
     removeTransactionFolder(transactionFolder);
@@ -168,7 +166,7 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
 
 /** Before the first "tasks.json" there is nothing to hold the configuration against. */
 function fitsTasks(configText: string, { dataFolder, validatePair }: Leftover<ConfigTransactionJournal>): boolean {
-  const tasksText = readTextIfExists(path.join(dataFolder, "tasks.json"));
+  const tasksText = readTextIfExists(getPaths(dataFolder).tasksPath);
   if (tasksText === null) return true;
   return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_after_terminal" }) === null;
 }
@@ -176,8 +174,9 @@ function fitsTasks(configText: string, { dataFolder, validatePair }: Leftover<Co
 function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTransactionJournal>): RecoveryOutcome {
   const { dataFolder, transactionFolder, validatePair, journal } = leftover;
   const { id: transactionId, type: transactionType, phase, targets } = journal;
-  const config = classifyTargetState(path.join(dataFolder, "config.json"), targets["config.json"]);
-  const tasks = classifyTargetState(path.join(dataFolder, "tasks.json"), targets["tasks.json"]);
+  const { configPath, tasksPath } = getPaths(dataFolder);
+  const config = classifyTargetState(configPath, targets["config.json"]);
+  const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
   const discarded = discardStaleTerminalJournalIfSafe(leftover, config, tasks);
   if (discarded) return discarded;
 
@@ -252,8 +251,7 @@ function restoreRecoveredPreviousPair(
 ): RecoveryOutcome {
   const { dataFolder, transactionFolder, validatePair, journal } = leftover;
   const { id: transactionId, targets } = journal;
-  const configPath = path.join(dataFolder, "config.json");
-  const tasksPath = path.join(dataFolder, "tasks.json");
+  const { configPath, tasksPath } = getPaths(dataFolder);
   enterPhase(leftover, "rollback_started", { recoveryResult, rollbackStartedAt: new Date().toISOString() });
   writeTextAtomic(configPath, previous.configText, { transactionId });
   verifyJsonFile(configPath, targets["config.json"].previous.checksum);
@@ -272,8 +270,7 @@ function completeRecoveredNextPair(
 ): RecoveryOutcome {
   const { dataFolder, validatePair, journal } = leftover;
   const { id: transactionId, targets } = journal;
-  const configPath = path.join(dataFolder, "config.json");
-  const tasksPath = path.join(dataFolder, "tasks.json");
+  const { configPath, tasksPath } = getPaths(dataFolder);
   const recoveryResult = "completed_coordinated_pair";
   // A phase never goes back: the next start would take a change that may be confirmed for an unfinished one.
   const isCommitted = mayBeConfirmed(journal);

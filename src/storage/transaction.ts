@@ -10,8 +10,8 @@ import {
   verifyJsonFile,
   writeTextAtomic,
 } from "./atomic-json.ts";
-import { getDataFolder } from "./data-folder.ts";
 import { disk } from "./disk.ts";
+import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -34,8 +34,6 @@ import {
   updateJournalPhase,
   writeJournal,
 } from "./transaction-journal.ts";
-
-const DATA_FOLDER = getDataFolder();
 
 /** Raises when the two texts are no consistent configuration and task file. */
 export type ValidatePair = (pair: { configText: string; tasksText: string; label: string }) => void;
@@ -171,7 +169,7 @@ export function createPreparedConfigTransaction(options: ConfigTransactionOption
       metadata,
     };
   });
-  const targetPath = path.join(dataFolder, "config.json");
+  const { configPath: targetPath } = getPaths(dataFolder);
   return { dataFolder, targetPath, transactionFolder, transactionId, previousText, nextText, journal };
 }
 
@@ -214,12 +212,13 @@ export function createPreparedConfigTasksTransaction(
       metadata,
     };
   });
+  const { configPath, tasksPath } = getPaths(dataFolder);
   return {
     dataFolder,
     transactionFolder,
     transactionId,
-    configPath: path.join(dataFolder, "config.json"),
-    tasksPath: path.join(dataFolder, "tasks.json"),
+    configPath,
+    tasksPath,
     previousConfigText,
     nextConfigText,
     previousTasksText,
@@ -228,10 +227,6 @@ export function createPreparedConfigTasksTransaction(
     writeTasks: options.writeTasks !== false,
     journal,
   };
-}
-
-export function getTransactionsFolder(dataFolder = DATA_FOLDER): string {
-  return path.join(dataFolder, "transactions");
 }
 
 type PhaseHook = CoordinatedTransactionOptions["onPhase"];

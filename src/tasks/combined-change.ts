@@ -8,6 +8,7 @@ import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
+import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
 import { StoredText } from "../storage/stored-text.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
 import { TaskStoreError } from "./store-error.ts";
@@ -19,7 +20,7 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import { type StoredPair, validateConfigTasksPairTexts } from "./stored-pair.ts";
+import type { StoredPair } from "./stored-pair.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
 export interface CoordinatedMutationOptions {

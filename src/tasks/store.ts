@@ -8,11 +8,12 @@ import { createInitialTasksState } from "../../model/task-defaults.ts";
 import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 import { recoveryGate as processGate } from "../recovery/gate.ts";
-import { ensureFolder, removeFileWithRetries, writeTextAtomic } from "../storage/atomic-json.ts";
-import { getDataFolder } from "../storage/data-folder.ts";
+import { ensureFolder, writeTextAtomic } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import { findUnifiedSnapshot, INITIAL_TASKS_SNAPSHOT_REASON } from "../storage/snapshots.ts";
 import { verifyStoredText } from "../storage/stored-text.ts";
+import { cleanupStaleFileTempFiles } from "../storage/transaction-recovery.ts";
 import { type DataWriteQueue, getDataWriteQueue } from "../storage/write-queue.ts";
 import {
   type CoordinatedMutationOptions,
@@ -28,7 +29,7 @@ import { serializeTasksState } from "./tasks-text.ts";
 
 export { TaskStoreError } from "./store-error.ts";
 
-export const DEFAULT_DATA_FOLDER = getDataFolder();
+export const DEFAULT_DATA_FOLDER = DATA_FOLDER;
 export const TASKS_FILE_NAME = "tasks.json";
 
 export interface TasksStoreOptions {
@@ -58,14 +59,7 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
   const parts: StoreParts = { dataFolder, gate, files, status };
 
   /** What an interrupted write of "tasks.json" has left behind. */
-  function cleanupStaleTaskTempFiles(): number {
-    if (!disk.stat(dataFolder)) return 0;
-    const leftovers = disk
-      .list(dataFolder)
-      .filter(({ name, isFile }) => isFile && name.startsWith(`${TASKS_FILE_NAME}.tmp-`));
-    for (const { name } of leftovers) removeFileWithRetries(path.join(dataFolder, name));
-    return leftovers.length;
-  }
+  const cleanupStaleTaskTempFiles = () => cleanupStaleFileTempFiles(dataFolder, TASKS_FILE_NAME);
 
   /** The step of the program's start. Bad files block the store and are told in its status, not raised. */
   function initializeTasksStorage({ allowCreateMissingTasks = !isDefaultFolder } = {}): TaskStorageStatus {

@@ -1,11 +1,11 @@
 /** "config.json" and "tasks.json" as they belong together. */
 
-import path from "node:path";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
 import { parseJsonText } from "../storage/atomic-json.ts";
-import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
+import { getCheckedConfig, readConfigFile } from "../storage/config-file.ts";
+import { getPaths } from "../storage/paths.ts";
 import { readAgain, type StoredText } from "../storage/stored-text.ts";
 import { TaskStoreError } from "./store-error.ts";
 
@@ -23,18 +23,13 @@ export type StoredPairReader = ReturnType<typeof createStoredPairReader>;
  * at a thousand tasks that takes longer than to write them. What is known is shared, so nobody may change it.
  */
 export function createStoredPairReader(dataFolder: string) {
-  const configPath = path.join(dataFolder, "config.json");
-  const tasksPath = path.join(dataFolder, "tasks.json");
+  const { configPath, tasksPath } = getPaths(dataFolder);
   let known: StoredPair | null = null;
 
   function readConfig(): Pick<StoredPair, "config" | "configText"> {
-    const configText = readAgain(configPath, known?.configText);
-    if (!configText) {
-      throw new TaskStoreError("TASKS_CONFIG_MISSING", "Хранилище Task не может запуститься без config.json.");
-    }
-    if (known?.configText === configText) return known;
-    const config = normalizeAndValidateCompleteConfig(parseJsonText(configText.text, "config.json"));
-    return { config, configText };
+    const file = readConfigFile(configPath);
+    if (file) return { config: getCheckedConfig(file), configText: file.stored };
+    throw new TaskStoreError("TASKS_CONFIG_MISSING", "Хранилище Task не может запуститься без config.json.");
   }
 
   return {
@@ -46,13 +41,11 @@ export function createStoredPairReader(dataFolder: string) {
       const { config, configText } = readConfig();
       const tasksText = readAgain(tasksPath, known?.tasksText);
       if (!tasksText) throw new TaskStoreError("TASKS_FILE_MISSING", "tasks.json не найден.");
-      if (known?.tasksText === tasksText) {
-        if (known.config !== config) {
-          known = { ...known, config, configText, state: validateTasksState(known.state, { config }) };
-        }
-        return known;
-      }
-      const state = normalizeAndValidateTasksState(parseJsonText(tasksText.text, "tasks.json"), { config });
+      const unchanged = known?.tasksText === tasksText ? known : null;
+      if (unchanged?.config === config) return unchanged;
+      const state = unchanged
+        ? validateTasksState(unchanged.state, { config })
+        : normalizeAndValidateTasksState(parseJsonText(tasksText.text, "tasks.json"), { config });
       known = { config, configText, state, tasksText };
       return known;
     },
@@ -62,13 +55,4 @@ export function createStoredPairReader(dataFolder: string) {
       known = pair;
     },
   };
-}
-
-/** Raises the first fault of two texts that are to stand beside each other. */
-export function validateConfigTasksPairTexts({ configText, tasksText }: { configText: string; tasksText: string }): {
-  config: DashboardConfig;
-  state: TaskState;
-} {
-  const config = normalizeAndValidateCompleteConfig(parseJsonText(configText, "config.json"));
-  return { config, state: normalizeAndValidateTasksState(parseJsonText(tasksText, "tasks.json"), { config }) };
 }

@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { readTextIfExists, serializeJson, writeTextAtomic } from "../../src/storage/atomic-json.ts";
 import { createInitialConfig } from "../../src/storage/complete-config.ts";
+import { validateConfigTasksPairTexts } from "../../src/storage/pair-check.ts";
 import { findUnifiedSnapshot } from "../../src/storage/snapshots.ts";
 import { recoverIncompleteTransactions } from "../../src/storage/transaction-recovery.ts";
 import { createTasksStore } from "../../src/tasks/store.ts";
-import { validateConfigTasksPairTexts } from "../../src/tasks/stored-pair.ts";
 import { checkPowerCuts, type PowerCutTrial } from "./power-cut.ts";
 
 const dataFolder = "/data";

@@ -67,8 +67,10 @@ test("after the start the storage can't be set up again", () => {
 
 test("a damaged file blocks the store until it is reloaded, a locked one refuses a single request", () => {
   const store = startStore();
-  const lock = () => ({ read: () => fail("EBUSY"), holds: () => fail("EBUSY") });
-  onDisk(lock, () => assert.throws(() => store.readTasksContext(), { code: "EBUSY" }));
+  onDisk(
+    () => ({ read: () => fail("EBUSY") }),
+    () => assert.throws(() => store.readTasksContext(), { code: "EBUSY" }),
+  );
   const text = readTextIfExists(tasksPath) ?? "";
   assert.equal(store.readTasksState().revision, 1);
 
