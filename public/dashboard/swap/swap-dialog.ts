@@ -87,6 +87,7 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
         targetWorkspaceId = workspace.id;
         targetBlockIndex = null;
         draw();
+        content.querySelector(".swap-options")?.scrollIntoView({ block: "nearest" }); // below many workspaces
       },
       chooseCard(index) {
         targetBlockIndex = index;
