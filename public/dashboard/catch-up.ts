@@ -1,9 +1,10 @@
 import { page } from "../global.ts";
+import { hasOpenDialog } from "../ui/modal.ts";
 import { reloadTasks } from "./reloads.ts";
 import { render } from "./render.ts";
+import { loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
 import { dashboard, isEditing } from "./state.ts";
-import { around } from "./surroundings.ts";
 
 /**
  * Quietly shows what another tab has changed since this one was looked at. Nothing happens while the user has something
@@ -30,12 +31,12 @@ export async function catchUp(): Promise<void> {
 
 /** What was open when normal mode ended does not count: it is closed before the dashboard is shown again. */
 function isUnderWay(): boolean {
-  return around.hasOpenDialog() || (dashboard.normalModeActive && isEditing());
+  return hasOpenDialog() || (dashboard.normalModeActive && isEditing());
 }
 
 async function showNewerConfig(): Promise<void> {
   const isReplaced = await saveQueue.replace(async () => {
-    const answer = await around.loadConfig();
+    const answer = await loadConfig();
     return isUnderWay() ? null : answer;
   });
   if (isReplaced) render();

@@ -1,72 +1,58 @@
 import type { CardRecord } from "../../model/dashboard.ts";
+import { cancelDrag } from "../ui/drag.ts";
+import { createBlock } from "./cards/card.ts";
+import { createPlaceholderBlock } from "./cards/task-slot.ts";
 import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
+import { drawHeader } from "./header.ts";
+import { applyScrollAfterRender } from "./links/link-scroll.ts";
 import { drawSlots, type Slot } from "./slots.ts";
 import { dashboard } from "./state.ts";
-import { around } from "./surroundings.ts";
-
-/** The functions that draw the pieces of the dashboard; each gives a new element. */
-export interface DashboardPieces {
-  createWorkspaceSwitcher(): HTMLElement;
-  createWorkspaceAddPanel(): HTMLElement;
-  createArchivedWorkspacesPanel(): HTMLElement;
-  createBlock(card: CardRecord, blockIndex: number, shown?: HTMLElement): HTMLElement;
-  createPlaceholderBlock(): HTMLElement;
-  /** Scrolls to what `dashboard.scrollAfterRender` names, and forgets it. */
-  applyScrollAfterRender(): void;
-}
+import { createArchivedWorkspacesPanel, createWorkspaceAddPanel } from "./workspaces/workspace-panels.ts";
+import { createWorkspaceSwitcher } from "./workspaces/workspace-switcher.ts";
 
 /**
- * Places the pieces. A piece is drawn anew only when the data listed for it here have changed, so whatever it shows
- * must be listed; until then its element keeps its focus, its scroll position and the text typed into it.
+ * Places the pieces of the dashboard. A piece is drawn anew only when the data listed for it here have changed, so
+ * whatever it shows must be listed; until then its element keeps its focus, its scroll position and the text typed into
+ * it.
  */
-export function createLayout(pieces: DashboardPieces) {
-  return {
-    drawSettings(): void {
-      const { currentConfig, isEditMode, isWorkspaceAddOpen, isChangingWorkspaces, activeWorkspaceEditId } = dashboard;
-      if (!currentConfig) return;
-      const names = currentConfig.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
-      const switcher: Slot = {
-        key: "switcher",
-        data: [names, currentConfig.activeWorkspaceId, isEditMode, isChangingWorkspaces, activeWorkspaceEditId],
-        draw: pieces.createWorkspaceSwitcher,
-      };
-      const addPanel: Slot = { key: "add", data: null, draw: pieces.createWorkspaceAddPanel };
-      const archivedWorkspaces = getArchivedWorkspaces();
-      const archivePanel: Slot = {
-        key: "archive",
-        data: [archivedWorkspaces, isChangingWorkspaces],
-        draw: pieces.createArchivedWorkspacesPanel,
-      };
-      const hadFocus = document.activeElement?.closest("#appSettings");
-      drawSlots("appSettings", [
-        switcher,
-        ...(isEditMode && isWorkspaceAddOpen ? [addPanel] : []),
-        ...(isEditMode && archivedWorkspaces.length > 0 ? [archivePanel] : []),
-      ]);
-      // The last archived workspace takes its buttons with it.
-      if (hadFocus && document.activeElement === document.body) {
-        document.querySelector<HTMLElement>(".workspace-button.active")?.focus();
-      }
-    },
-
-    drawGrid(): void {
-      const workspace = getActiveWorkspace();
-      if (!workspace) return;
-      const [first, ...others] = workspace.blocks.map((card, index) =>
-        createCardSlot(workspace.id, card, index, pieces),
-      );
-      const widget: Slot = {
-        key: "widget",
-        data: [dashboard.currentConfig?.taskTracker, dashboard.runtimeCapabilities.taskWidget],
-        draw: pieces.createPlaceholderBlock,
-      };
-      drawSlots("grid", first ? [first, widget, ...others] : [widget], () => around.cancelDrags());
-      pieces.applyScrollAfterRender();
-    },
-  };
+export function drawDashboard(): void {
+  drawHeader();
+  drawSettings();
+  drawGrid();
 }
 
-function createCardSlot(workspaceId: string, card: CardRecord, index: number, pieces: DashboardPieces): Slot {
+function drawSettings(): void {
+  const { currentConfig, isEditMode, isWorkspaceAddOpen, isChangingWorkspaces, activeWorkspaceEditId } = dashboard;
+  const names = currentConfig?.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
+  const slots: Slot[] = [
+    {
+      key: "switcher",
+      data: [names, currentConfig?.activeWorkspaceId, isEditMode, isChangingWorkspaces, activeWorkspaceEditId],
+      draw: createWorkspaceSwitcher,
+    },
+  ];
+  if (isEditMode && isWorkspaceAddOpen) slots.push({ key: "add", data: null, draw: createWorkspaceAddPanel });
+  const archived = getArchivedWorkspaces();
+  if (isEditMode && archived.length > 0) {
+    slots.push({ key: "archive", data: [archived, isChangingWorkspaces], draw: createArchivedWorkspacesPanel });
+  }
+  drawSlots("appSettings", slots);
+}
+
+function drawGrid(): void {
+  const workspace = getActiveWorkspace();
+  if (!workspace) return;
+  const slots = workspace.blocks.map((card, index) => createCardSlot(workspace.id, card, index));
+  slots.splice(1, 0, {
+    key: "widget",
+    data: [dashboard.currentConfig?.taskTracker, dashboard.runtimeCapabilities.taskWidget],
+    draw: createPlaceholderBlock,
+  });
+  drawSlots("grid", slots, cancelDrag);
+  applyScrollAfterRender();
+}
+
+function createCardSlot(workspaceId: string, card: CardRecord, index: number): Slot {
   const { activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey } = dashboard;
   const ownKeys = [activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey].map((key) =>
     key?.startsWith(`${index}:`) ? key : null,
@@ -76,6 +62,6 @@ function createCardSlot(workspaceId: string, card: CardRecord, index: number, pi
   return {
     key: card.id ?? `${workspaceId}:${index}`,
     data: [card, index, ownKeys, isEditMode, activeAddBlockIndex, faviconCacheBust, canBeSwapped],
-    draw: (shown) => pieces.createBlock(card, index, shown),
+    draw: (shown) => createBlock(card, index, shown),
   };
 }

@@ -1,9 +1,11 @@
 import { isPlainObject } from "../../model/json.ts";
 import { page, type RecoveryCenterCallbacks, type RestoreResult } from "../global.ts";
 import { TasksApiError } from "../tasks/api-error.ts";
+import { showNotification } from "../ui/notifications.ts";
+import { loadConfig } from "./requests.ts";
 import { etagOf, saveQueue, showReplacedConfig } from "./saving.ts";
+import { announceDashboard } from "./screens.ts";
 import { dashboard } from "./state.ts";
-import { around } from "./surroundings.ts";
 
 /** What the recovery center asks of the dashboard. */
 export const recoveryCenterCallbacks: RecoveryCenterCallbacks = {
@@ -13,7 +15,7 @@ export const recoveryCenterCallbacks: RecoveryCenterCallbacks = {
     page.TamselAiBridge?.suspend?.();
   },
   afterClose() {
-    if (dashboard.normalModeActive) around.announceDashboard();
+    if (dashboard.normalModeActive) announceDashboard();
   },
   reloadAuthoritativeState: reloadAuthoritativeRecoveryState,
   onApplySuccess: async (result) => page.TamselRuntime?.handleRecoveryApplyResult?.(result),
@@ -22,7 +24,7 @@ export const recoveryCenterCallbacks: RecoveryCenterCallbacks = {
     return page.TamselRuntime?.refreshHealth?.({ reason: "recovery-apply-failure" });
   },
   refreshAuthoritativeHealth: async (options) => page.TamselRuntime?.refreshHealth?.(options),
-  notify: (notification) => around.showNotification(notification),
+  notify: showNotification,
 };
 
 /** After cards were imported; the import has changed the tasks only when it says so. */
@@ -46,7 +48,7 @@ export function showRestoredTasks(tasks: unknown): void {
 async function showStoredConfig(restored: RestoreResult | null): Promise<void> {
   const config = restored?.config;
   await saveQueue.replace(async () =>
-    isPlainObject(config) ? { body: config, etag: etagOf(restored?.configChecksum) } : around.loadConfig(),
+    isPlainObject(config) ? { body: config, etag: etagOf(restored?.configChecksum) } : loadConfig(),
   );
   dashboard.isEditMode = false;
   showReplacedConfig();

@@ -1,10 +1,13 @@
 import { dashboard } from "./state.ts";
-import { around } from "./surroundings.ts";
+
+let draw = () => {};
+
+/** Tells how the dashboard is drawn; called once. The pieces that are drawn ask for it here and don't know the whole. */
+export function drawWith(given: () => void): void {
+  draw = given;
+}
 
 /** Brings the screen in line with `dashboard`. Whatever is shown already stays untouched. */
 export function render(): void {
-  if (!dashboard.currentConfig) return;
-  around.drawHeader();
-  around.drawSettings();
-  around.drawGrid();
+  if (dashboard.currentConfig) draw();
 }

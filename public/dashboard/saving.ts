@@ -1,15 +1,14 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { page } from "../global.ts";
+import { whenReleased } from "../ui/press.ts";
+import { showStatus } from "../ui/status-line.ts";
 import { render } from "./render.ts";
+import { loadConfig, saveConfig } from "./requests.ts";
 import { createSaveQueue } from "./save-queue.ts";
 import { dashboard, resetEditingState } from "./state.ts";
-import { around } from "./surroundings.ts";
 
-export const saveQueue = createSaveQueue(dashboard, {
-  loadConfig: () => around.loadConfig(),
-  saveConfig: (config, builtOn) => around.saveConfig(config, builtOn),
-});
+export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig });
 
 export interface SaveOptions {
   /** A failed save takes the change back. Without it the change stays, and goes out with the next save. */
@@ -29,16 +28,16 @@ export async function saveAndRender(
 ): Promise<void> {
   const saved = saveQueue.save(change, { undoOnFailure });
   if (drawFirst) render();
-  around.showStatus("Сохраняю изменения...", "loading", 0);
+  showStatus("Сохраняю изменения...", "loading", 0);
   try {
     await saved;
   } catch (error) {
     showSaveFailure(error, drawFirst);
     throw error;
   }
-  await around.whenReleased();
+  await whenReleased(); // a button that is replaced while it is pressed would never get its click
   render();
-  around.showStatus(message, "success");
+  showStatus(message, "success");
 }
 
 function showSaveFailure(error: unknown, isDrawn: boolean): void {
@@ -48,21 +47,21 @@ function showSaveFailure(error: unknown, isDrawn: boolean): void {
     resetEditingState();
     render();
     if (code === "RECOVERY_GATE_BLOCKED") {
-      around.showStatus("Режим восстановления: изменение отменено", "warning", 3600);
+      showStatus("Режим восстановления: изменение отменено", "warning", 3600);
     } else {
-      around.showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
+      showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
       // It may have come with a restore, which brings back the tasks as well.
       page.TamselTasks?.store?.load?.({ force: true }).catch((failure) => console.error(failure));
     }
     return;
   }
   if (isDrawn) render();
-  around.showStatus("Ошибка сохранения", "error", 3600);
+  showStatus("Ошибка сохранения", "error", 3600);
 }
 
 /** Takes over the stored document and closes whatever is open for editing. */
 export async function reloadConfig(): Promise<void> {
-  await saveQueue.replace(() => around.loadConfig());
+  await saveQueue.replace(loadConfig);
   showReplacedConfig();
 }
 

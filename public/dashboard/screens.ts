@@ -26,17 +26,6 @@ export function announceDashboard(): void {
   }
 }
 
-/** Calls the listener whenever the user comes back to this tab. */
-export function onVisibleAgain(listener: () => void): void {
-  document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "visible") listener();
-  });
-}
-
-export function hasOpenDialog(): boolean {
-  return document.querySelector(".dialog-layer") !== null;
-}
-
 function hide(screenId: string, isHidden: boolean): void {
   const screen = document.getElementById(screenId);
   if (screen) screen.hidden = isHidden;

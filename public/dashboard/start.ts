@@ -2,21 +2,25 @@ import type { HealthReport } from "../../model/health.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { page, type RestoreResult, type RuntimeCapabilities } from "../global.ts";
 import { NORMAL_MODE_OFF } from "../runtime/health.ts";
+import { cancelDrag } from "../ui/drag.ts";
 import { catchUp } from "./catch-up.ts";
+import { setUpHeader, updateHeaderControls } from "./header.ts";
+import { drawDashboard } from "./layout.ts";
 import {
   recoveryCenterCallbacks,
   reloadAuthoritativeAfterCardsApply,
   reloadTasks,
   showRestoredTasks,
 } from "./reloads.ts";
-import { render } from "./render.ts";
+import { drawWith, render } from "./render.ts";
+import { loadConfig } from "./requests.ts";
 import { etagOf, saveQueue } from "./saving.ts";
+import { announceDashboard, playEntryAnimation, showDashboardScreen } from "./screens.ts";
 import { dashboard, resetEditingState } from "./state.ts";
-import { around, connectDashboard, type Surroundings } from "./surroundings.ts";
 
 /** Starts the dashboard. From here on the runtime decides, by the server's state, when it is shown. */
-export async function startDashboard(surroundings: Surroundings): Promise<void> {
-  connectDashboard(surroundings);
+export async function startDashboard(): Promise<void> {
+  drawWith(drawDashboard);
   const init = page.TamselRuntime?.init;
   if (!init) throw new Error("Модуль запуска интерфейса не загрузился.");
   await init({
@@ -39,7 +43,7 @@ export async function startDashboard(surroundings: Surroundings): Promise<void> 
 /** Sets up what works in every mode: nothing here reads the stored data. */
 function initializeSafeShell(): void {
   const screens = { dashboardScreenId: "dashboardScreen", tasksScreenId: "tasksScreen" };
-  around.setUpHeader();
+  setUpHeader();
   page.TamselTasks?.init?.({ ...screens, autoLoad: false });
   page.TamselAiBridge?.init?.({
     ...screens,
@@ -48,8 +52,10 @@ function initializeSafeShell(): void {
     callbacks: { reloadAuthoritativeAfterCardsApply },
   });
   page.TamselRecovery?.init?.({ ...screens, recoveryScreenId: "recoveryScreen", callbacks: recoveryCenterCallbacks });
-  around.showDashboardScreen(false);
-  around.onVisibleAgain(() => void catchUp());
+  showDashboardScreen(false);
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") void catchUp();
+  });
 }
 
 function setFrontendCapabilities(capabilities: RuntimeCapabilities): void {
@@ -57,17 +63,17 @@ function setFrontendCapabilities(capabilities: RuntimeCapabilities): void {
   page.TamselTasks?.setRuntimeCapabilities?.(dashboard.runtimeCapabilities);
   page.TamselTasks?.store?.setRuntimeCapabilities?.(dashboard.runtimeCapabilities);
   page.TamselAiBridge?.setRuntimeCapabilities?.(dashboard.runtimeCapabilities);
-  around.updateHeaderControls();
+  updateHeaderControls();
 }
 
 /** The document and what is open for editing stay as they are, until the next activation resets them. */
 function deactivateNormalMode(): void {
   page.TamselOnboarding?.leaveScreen?.();
   dashboard.normalModeActive = false;
-  around.cancelDrags();
+  cancelDrag();
   page.TamselTasks?.suspend?.();
   page.TamselAiBridge?.suspend?.();
-  around.showDashboardScreen(false);
+  showDashboardScreen(false);
 }
 
 /** The state of the gate under which both documents were loaded; a restore always leaves another one. */
@@ -85,12 +91,12 @@ async function activateNormalMode(health: HealthReport, applyResult: RestoreResu
 
   dashboard.isEditMode = false;
   resetEditingState();
-  around.showDashboardScreen(true);
+  showDashboardScreen(true);
   render();
   dashboard.normalModeActive = true;
-  if (!isEntryAnimationPlayed) around.playEntryAnimation();
+  if (!isEntryAnimationPlayed) playEntryAnimation();
   isEntryAnimationPlayed = true;
-  around.announceDashboard();
+  announceDashboard();
 }
 
 async function updateConfig(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
@@ -98,7 +104,7 @@ async function updateConfig(isOutdated: boolean, applyResult: RestoreResult | nu
   if (isPlainObject(restored)) {
     await saveQueue.replace(async () => ({ body: restored, etag: etagOf(applyResult?.configChecksum) }));
   } else if (isOutdated) {
-    await saveQueue.replace(() => around.loadConfig());
+    await saveQueue.replace(loadConfig);
   }
 }
 

@@ -1,6 +1,7 @@
 import { page } from "../global.ts";
 import { createButton } from "../ui/buttons.ts";
 import { element, setAttributes } from "../ui/element.ts";
+import { createMascot } from "../ui/header-kit.ts";
 import { roundIcon } from "../ui/icons.ts";
 
 export interface RuntimePanel {
@@ -23,17 +24,13 @@ export function showRuntimePanel(panel: RuntimePanel | null): void {
   const isError = panel.kind === "error";
   setAttributes(screen, { role: isError ? "alert" : "status", "data-tone": isError ? "red" : null });
   screen.replaceChildren(
-    isError ? roundIcon("!") : (screen.querySelector(".mascot-scene") ?? createMascot()),
+    isError ? roundIcon("!") : (screen.querySelector(".mascot-scene") ?? createMascot({ scope: "runtime" }) ?? ""),
     element("p", { class: "eyebrow" }, "Tamsel Quillet · Безопасный запуск"),
     element("h1", { class: "screen-title" }, panel.title),
     element("p", { class: "section-text" }, panel.message),
     ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
     ...(isError ? [createRetryButton()] : []),
   );
-}
-
-function createMascot(): Element | string {
-  return page.TamselSharedHeader?.createMascot?.({ scope: "runtime" }) ?? "";
 }
 
 function createRetryButton(): HTMLButtonElement {

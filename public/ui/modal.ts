@@ -52,6 +52,10 @@ export function openModal(options: ModalOptions): () => void {
   };
 }
 
+export function hasOpenDialog(): boolean {
+  return document.querySelector(".dialog-layer") !== null;
+}
+
 function handleKey(event: KeyboardEvent, dialog: HTMLElement, onDismiss: () => void): boolean {
   if (event.key === "Escape") {
     event.preventDefault();

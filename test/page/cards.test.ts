@@ -1,8 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { LifecycleOperation } from "../../model/task-api.ts";
-import type { TamselTasks } from "../../public/global.ts";
-import { openDashboard } from "./dashboard.ts";
+import { agreeToProjectChanges, openDashboard } from "./dashboard.ts";
 
 const project = (status: string) => ({ kind: "project", projectMeta: { status, colour: "x" } });
 
@@ -63,23 +61,7 @@ test("a card's title, icon and project status are edited in place", async (conte
 
 test("a card becomes a project together with its tasks", async (context) => {
   const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ title: "Сайт" }] }] });
-  // Stands in for the dialog about the tasks of projects that leave: here none does.
-  await page.evaluate(() => {
-    const { TamselTasks } = globalThis as unknown as { TamselTasks: TamselTasks };
-    TamselTasks.projectLifecycle = {
-      async run(operation) {
-        const preview = await TamselTasks.api.previewProjectLifecycle(operation as LifecycleOperation);
-        const { expectedRevision, expectedConfigChecksum, previewToken } = preview;
-        const request = { operation: preview.operation, resolutions: {}, previewToken };
-        const result = await TamselTasks.api.applyProjectLifecycle({
-          ...request,
-          expectedRevision,
-          expectedConfigChecksum,
-        });
-        return { status: "applied", preview, result: { ...result } };
-      },
-    };
-  });
+  await agreeToProjectChanges(page);
   await page.click("#editModeToggle");
   const toggle = page.getByRole("switch").first();
   await toggle.press("Enter");

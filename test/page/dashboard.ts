@@ -1,10 +1,13 @@
+import assert from "node:assert/strict";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { TestContext } from "node:test";
-import type { BrowserContextOptions } from "playwright-core";
+import type { BrowserContextOptions, Page } from "playwright-core";
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import { type RunningProgram, startProgram } from "../server/program.ts";
+import type { LifecycleOperation, ProjectResolutions } from "../../model/task-api.ts";
+import type { TamselTasks } from "../../public/global.ts";
+import { startProgram } from "../server/program.ts";
 import { openPage } from "./browser.ts";
 
 const ICON = '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><rect width="16" height="16"/></svg>';
@@ -18,6 +21,16 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
     await program.stop(); // or it may write into the folder while that is being removed
     fs.rmSync(dataDir, { recursive: true, force: true });
   });
+  /** What is stored now. */
+  const readConfig = (): DashboardConfig => JSON.parse(fs.readFileSync(path.join(dataDir, "config.json"), "utf8"));
+  /** Saves as another tab would. */
+  const saveElsewhere = async (change: (config: DashboardConfig) => void) => {
+    const config = readConfig();
+    change(config);
+    const headers = { "Content-Type": "application/json" };
+    const answer = await fetch(`${program.url}/api/config`, { method: "PUT", headers, body: JSON.stringify(config) });
+    assert.equal(answer.status, 200);
+  };
 
   const opened = await openPage(test, "about:blank", options);
   // Icons of invented sites and programs would each be reported as missing.
@@ -26,10 +39,27 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
   );
   await opened.page.goto(program.url);
   await opened.page.waitForSelector("#grid .card");
-  return { ...opened, program, readConfig: () => readConfig(program) };
+  return { ...opened, program, readConfig, saveElsewhere };
 }
 
-/** What is stored now. */
-function readConfig({ dataDir }: RunningProgram): DashboardConfig {
-  return JSON.parse(fs.readFileSync(path.join(dataDir, "config.json"), "utf8"));
+/** Stands in for the dialog about the tasks of projects that leave: every task keeps what it remembers of them. */
+export async function agreeToProjectChanges(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const { TamselTasks } = globalThis as unknown as { TamselTasks: TamselTasks };
+    TamselTasks.projectLifecycle = {
+      async run(operation) {
+        const preview = await TamselTasks.api.previewProjectLifecycle(operation as LifecycleOperation);
+        const { expectedRevision, expectedConfigChecksum, previewToken, projectChanges } = preview;
+        const resolutions: ProjectResolutions = {};
+        for (const { id } of projectChanges.disappearing) resolutions[id] = { action: "keep" };
+        const request = { operation: preview.operation, resolutions, previewToken };
+        const result = await TamselTasks.api.applyProjectLifecycle({
+          ...request,
+          expectedRevision,
+          expectedConfigChecksum,
+        });
+        return { status: "applied", preview, result: { ...result } };
+      },
+    };
+  });
 }

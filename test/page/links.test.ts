@@ -63,17 +63,10 @@ test("a link that could not be saved stays in its form, also when another tab ha
     { label: "Первая", type: "command", value: "a" },
     { label: "Вторая", type: "command", value: "b" },
   ];
-  const { page, errors, program, readConfig } = await openDashboard(context, {
+  const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, {
     workspaces: [{ title: "Работа", blocks: [{ links }] }],
   });
   const card = page.locator(".project-card").first();
-  const saveElsewhere = async (change: (config: ReturnType<typeof readConfig>) => void) => {
-    const config = readConfig();
-    change(config);
-    const headers = { "Content-Type": "application/json" };
-    const answer = await fetch(`${program.url}/api/config`, { method: "PUT", headers, body: JSON.stringify(config) });
-    assert.equal(answer.status, 200);
-  };
   const labels = () => readConfig().workspaces[0]?.blocks[0]?.links.map(({ label }) => label);
   await page.click("#editModeToggle");
 

@@ -125,7 +125,7 @@ test("text from elsewhere keeps only the formatting that a note knows", async (c
 
 test("a note is refused when a part would be lost, and finds its card wherever that stands by then", async (context) => {
   const blocks = Array.from({ length: 100 }, (_, index) => paragraph({ text: String(index) }));
-  const { page, errors, program, readConfig } = await openDashboard(context, {
+  const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, {
     workspaces: [{ title: "Работа", blocks: [{ title: "Первая", note: { version: 1, blocks } }, { title: "Вторая" }] }],
   });
   const save = page.getByRole("button", { name: "Сохранить заметку" });
@@ -139,11 +139,7 @@ test("a note is refused when a part would be lost, and finds its card wherever t
   await page.keyboard.press("Backspace");
   await page.keyboard.type("!");
 
-  const config = readConfig();
-  const [card] = config.workspaces[0]?.blocks.reverse().slice(-1) ?? [];
-  card?.note?.blocks.pop();
-  const headers = { "Content-Type": "application/json" };
-  await fetch(`${program.url}/api/config`, { method: "PUT", headers, body: JSON.stringify(config) });
+  await saveElsewhere(({ workspaces }) => workspaces[0]?.blocks.reverse().at(-1)?.note?.blocks.pop());
   await save.click();
   await page.getByText("Её изменили в другой вкладке.").waitFor();
   await save.click();

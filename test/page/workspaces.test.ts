@@ -1,8 +1,46 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { openDashboard } from "./dashboard.ts";
+import { agreeToProjectChanges, openDashboard } from "./dashboard.ts";
 
 const links = (count: number) => Array.from({ length: count }, () => ({ label: "a", type: "command", value: "a" }));
+
+test("a workspace that can't be saved stays as it was, and a second press repeats nothing", async (context) => {
+  const workspaces = [{ title: "Работа" }, { title: "Дом" }];
+  const { page, errors, readConfig } = await openDashboard(context, { workspaces });
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const title = page.getByPlaceholder("Название workspace");
+  await page.route("**/api/config", (route) => route.abort());
+  await button("Открыть workspace: Дом").click();
+  await page.getByRole("alert").waitFor();
+  assert.equal(await button("Открыть workspace: Работа").getAttribute("aria-pressed"), "true");
+
+  await page.click("#editModeToggle");
+  await button("Добавить workspace").click();
+  await title.fill("Дача");
+  await button("Создать workspace").click();
+  await page.getByRole("alert").nth(1).waitFor();
+  assert.equal(await title.inputValue(), "Дача");
+  await page.unroute("**/api/config");
+  await button("Создать workspace").dblclick();
+  await page.getByText("Workspace создан: Дача").waitFor();
+  const names = () => readConfig().workspaces.map((workspace) => workspace.title);
+  assert.deepEqual(names(), ["Работа", "Дом", "Дача"]);
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
+
+test("a workspace with projects is deleted together with their place in the tasks", async (context) => {
+  const project = { title: "Сайт", kind: "project" };
+  const { page, readConfig } = await openDashboard(context, {
+    workspaces: [{ title: "Работа" }, { title: "Старое", archived: true, blocks: [project] }],
+  });
+  await agreeToProjectChanges(page);
+  await page.click("#editModeToggle");
+  await page.getByRole("button", { name: "Убрать workspace в архив" }).click();
+  await page.getByText("Нельзя убрать последний workspace").waitFor();
+  await page.getByRole("button", { name: "Удалить workspace навсегда" }).click();
+  await page.getByText("Workspace удалён: Старое").waitFor();
+  assert.equal(readConfig().workspaces.length, 1);
+});
 
 test("workspaces are made, renamed, switched, archived, restored and deleted", async (context) => {
   const { page, readConfig } = await openDashboard(context, {

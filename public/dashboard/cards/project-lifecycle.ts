@@ -1,8 +1,8 @@
 import type { LifecycleOperation } from "../../../model/task-api.ts";
 import { page } from "../../global.ts";
 import { lockButton } from "../../ui/buttons.ts";
+import { showStatus } from "../../ui/status-line.ts";
 import { etagOf, refreshProjectLifecycleState, saveQueue, showReplacedConfig } from "../saving.ts";
-import { around } from "../surroundings.ts";
 
 /** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
 export function lockWithoutLifecycle(button: HTMLButtonElement): void {
@@ -29,7 +29,7 @@ export async function changeProjects(
   const lifecycle = page.TamselTasks?.projectLifecycle;
   if (!lifecycle) throw new Error("Модуль управления связями проектов не инициализирован.");
 
-  around.showStatus(texts.analysing, "loading", 0);
+  showStatus(texts.analysing, "loading", 0);
   try {
     let isApplied = false;
     await saveQueue.replace(async () => {
@@ -38,10 +38,10 @@ export async function changeProjects(
       return isApplied && result ? { body: result.config, etag: etagOf(result.configChecksum) } : null;
     });
     if (isApplied) showReplacedConfig();
-    else around.showStatus(texts.cancelled, "info", 1400);
+    else showStatus(texts.cancelled, "info", 1400);
     return isApplied;
   } catch (error) {
-    around.showStatus("Ошибка управления связями проектов", "error", 3600);
+    showStatus("Ошибка управления связями проектов", "error", 3600);
     await refreshProjectLifecycleState(error);
     throw error;
   }

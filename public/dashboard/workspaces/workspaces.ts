@@ -1,12 +1,14 @@
 import type { DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
 import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
 import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../model/workspace-ids.ts";
+import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
+import { showNotification } from "../../ui/notifications.ts";
+import { showStatus } from "../../ui/status-line.ts";
 import { changeProjects } from "../cards/project-lifecycle.ts";
 import { findWorkspace, workspaceContainsProjectCards } from "../document.ts";
 import { render } from "../render.ts";
 import { type SaveOptions, saveAndRender } from "../saving.ts";
 import { dashboard, resetEditingState } from "../state.ts";
-import { around } from "../surroundings.ts";
 
 const DEFAULT_ICON = "🌙";
 
@@ -52,7 +54,7 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   if (!config || dashboard.isChangingWorkspaces) return;
   const open = config.workspaces.filter((workspace) => workspace.archived !== true);
   if (open.length <= 1) {
-    around.showNotification({
+    showNotification({
       type: "warning",
       title: "Нельзя убрать последний workspace",
       message: "Сначала создай или восстанови ещё один рабочий экран.",
@@ -63,7 +65,7 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   if (!workspace) return;
 
   const name = nameOf(workspace);
-  const isConfirmed = await around.showConfirmDialog({
+  const isConfirmed = await showConfirmDialog({
     tone: "warning",
     title: "Убрать workspace в архив?",
     message: `"${name}" исчезнет из переключателя рабочих экранов.`,
@@ -77,7 +79,7 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   await changeWorkspaces(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true), {
     drawFirst: true,
   });
-  around.showNotification({
+  showNotification({
     type: "success",
     title: "Workspace перемещён в архив",
     message: `"${name}" можно восстановить в режиме редактирования.`,
@@ -104,7 +106,7 @@ export async function deleteArchivedWorkspace(workspaceId: string): Promise<bool
   const workspace = findWorkspace(workspaceId);
   if (!workspace || dashboard.isChangingWorkspaces) return false;
   if (workspace.archived !== true) {
-    around.showNotification({
+    showNotification({
       type: "warning",
       title: "Workspace ещё не в архиве",
       message: "Сначала убери его в архив, после этого станет доступно окончательное удаление.",
@@ -112,7 +114,7 @@ export async function deleteArchivedWorkspace(workspaceId: string): Promise<bool
     return false;
   }
   if (dashboard.currentConfig?.workspaces.length === 1) {
-    around.showNotification({
+    showNotification({
       type: "warning",
       title: "Нельзя удалить последний workspace",
       message: "В Quillet должен остаться хотя бы один рабочий экран.",
@@ -157,8 +159,8 @@ async function deleteArchivedWorkspaceWithProjects(workspace: WorkspaceRecord): 
     ),
   );
   if (!isDeleted) return false;
-  around.showStatus(`Workspace удалён: ${name}`, "success");
-  around.showNotification({
+  showStatus(`Workspace удалён: ${name}`, "success");
+  showNotification({
     type: "success",
     title: "Workspace удалён",
     message: `«${name}» удалён вместе с согласованным обновлением задач.`,
@@ -168,7 +170,7 @@ async function deleteArchivedWorkspaceWithProjects(workspace: WorkspaceRecord): 
 
 async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord): Promise<boolean> {
   const name = nameOf(workspace);
-  const isConfirmed = await around.showConfirmDialog({
+  const isConfirmed = await showConfirmDialog({
     tone: "danger",
     title: "Удалить workspace навсегда?",
     message: `"${name}" и все его карточки будут удалены из config.json.`,
@@ -186,7 +188,7 @@ async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord)
     },
     { drawFirst: true },
   );
-  around.showNotification({
+  showNotification({
     type: "success",
     title: "Workspace удалён",
     message: `"${name}" удалён. Версия хранилища Task не изменилась.`,
