@@ -1,6 +1,7 @@
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { rotateLegacyConfigHistory } from "../storage/config-history.ts";
 import { rotateOperationalProtectedSnapshots } from "../storage/snapshots.ts";
+import { removeUnfinishedCopies } from "../storage/unfinished-copies.ts";
 import { rotateRecoveryDiagnosticBundles } from "./diagnostics.ts";
 
 export type BackupRetentionResult = ReturnType<typeof runBackupRetentionMaintenance>;
@@ -16,6 +17,7 @@ export function runBackupRetentionMaintenance({ dataFolder }: { dataFolder: stri
       return null;
     }
   };
+  attempt("unfinishedCopies", removeUnfinishedCopies);
   const removed = {
     legacyConfigHistory: attempt("legacyConfigHistory", rotateLegacyConfigHistory),
     operationalProtectedSnapshots: attempt("operationalProtectedSnapshots", rotateOperationalProtectedSnapshots),
