@@ -12,6 +12,9 @@ import {
   validateWorkspaceIds,
 } from "./card-ids.ts";
 
+/** Levels of lists and objects within each other. Some thousands could be stored, but not be read back. */
+const MAX_NESTING = 1000;
+
 export interface ProjectCatalogDelta {
   disappearingProjectIds: string[];
   appearingProjectIds: string[];
@@ -23,6 +26,9 @@ export function createConfigError(message: string, code: string, details: unknow
 
 /** The document to store: the incoming one in its normal form, every card identified. */
 export function prepareConfigForSave(incoming: unknown, current: DashboardConfig | null): DashboardConfig {
+  if (isNestedDeeper(incoming, MAX_NESTING)) {
+    throw createConfigError("Конфигурация вложена слишком глубоко.", "CONFIG_STRUCTURE_INVALID", null, 422);
+  }
   inspectCardIds(incoming, { allowMissing: true });
   const next = normalizeConfig(incoming);
   const nextWorkspaceIds = validateWorkspaceIds(next).map((entry) => entry.workspaceId);
@@ -84,4 +90,9 @@ function identifyNewCards(config: DashboardConfig, allowedWorkspaceIds: string[]
   assignMissingCardIds(config, { allowedWorkspaceIds });
   inspectCardIds(config);
   return config;
+}
+
+function isNestedDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  return levels === 0 || Object.values(value).some((member) => isNestedDeeper(member, levels - 1));
 }
