@@ -3,10 +3,9 @@
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { RecoverySourceCounts, RecoverySourceDescriptor, RecoverySourceType } from "../../model/recovery.ts";
-import { stampOf as stampOfFile } from "../storage/config-history.ts";
-import { disk } from "../storage/disk.ts";
+import { disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
-import { stampOf as stampOfFolder } from "../storage/snapshot-folders.ts";
+import { readFolderStamp } from "../storage/snapshot-folders.ts";
 import { type EarlierCopy, inspectDashboardFile, inspectSnapshotFolder, isHistoryCopyName } from "./earlier-copy.ts";
 
 interface ListedCopy {
@@ -90,8 +89,7 @@ function inspect(location: string): EarlierCopy | null {
 /** Changes with every file of the copy. */
 function readStamp(location: string): string {
   const stat = disk.stat(location);
-  if (!stat) return "gone";
-  return stat.isFolder ? stampOfFolder(location) : stampOfFile(stat);
+  return stat?.isFolder ? readFolderStamp(location) : stampOf(stat);
 }
 
 /** Copies of the very same dashboard text are told as a group. */

@@ -3,7 +3,7 @@
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isJson, parseJsonText, readTextIfExists, removeFileWithRetries, writeTextAtomic } from "./atomic-json.ts";
-import { type DiskStat, disk } from "./disk.ts";
+import { type DiskStat, disk, stampOf } from "./disk.ts";
 import { createTimestamp, getPaths } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";
 
@@ -113,8 +113,4 @@ function checksumOfCopy(filePath: string, stat: DiskStat): string | null {
   const checksum = isJson(stored.text) ? stored.checksum : null;
   rememberedChecksums.set(filePath, { stamp, checksum });
   return checksum;
-}
-
-export function stampOf({ size, modifiedMs, changedMs, inode }: DiskStat): string {
-  return [size, modifiedMs, changedMs, inode].join(":");
 }

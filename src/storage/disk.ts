@@ -36,6 +36,11 @@ export interface DiskStat {
   inode: number;
 }
 
+/** Another one as soon as the file is, without reading it. */
+export function stampOf(stat: DiskStat | null): string {
+  return stat ? [stat.size, stat.modifiedMs, stat.changedMs, stat.inode].join(" ") : "missing";
+}
+
 const UNFLUSHABLE_FOLDER_CODES = new Set(["EINVAL", "EBADF", "ENOTSUP", "EPERM", "EACCES"]);
 
 const realDisk: Disk = {

@@ -3,7 +3,7 @@
 import path from "node:path";
 import { isPlainObject, ownMember } from "../../model/json.ts";
 import { readJsonFile } from "./atomic-json.ts";
-import { type DiskStat, disk } from "./disk.ts";
+import { disk, stampOf } from "./disk.ts";
 import { getPaths } from "./paths.ts";
 import { readStoredText } from "./stored-text.ts";
 
@@ -26,29 +26,23 @@ export interface SnapshotFolder {
   manifest: SnapshotManifest;
   /** When the snapshot was made; 0, the oldest, when the manifest's time can't be read. */
   createdAtMs: number;
-  /** Its files as they were when this was found out, and when they were last seen like that. */
-  files: FolderFiles;
-  seenAtMs: number;
+  /** Of its files as they were when this was found out. */
+  stamp: string;
   /** Whether a copy still holds what the manifest says; looked up when first asked. */
   intact: Partial<Record<SnapshotFileName, boolean>>;
 }
 
-type FolderFiles = (DiskStat | null)[];
-
 /** What is known of each folder: to read and hash all of them at every change would take longer than the change. */
 const remembered = new Map<string, SnapshotFolder>();
 
-/**
- * Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. What was seen
- * less than `maxAgeMs` ago is not looked at again.
- */
-export function readSnapshotFolders(dataFolder?: string, maxAgeMs = 0): SnapshotFolder[] {
+/** Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. */
+export function readSnapshotFolders(dataFolder?: string, read = readSnapshotFolder): SnapshotFolder[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
   if (!disk.stat(backupHistoryFolder)) return [];
   return disk
     .list(backupHistoryFolder)
     .filter((entry) => entry.isFolder)
-    .flatMap((entry) => readSnapshotFolder(path.join(backupHistoryFolder, entry.name), maxAgeMs) ?? [])
+    .flatMap((entry) => read(path.join(backupHistoryFolder, entry.name)) ?? [])
     .sort((a, b) => a.createdAtMs - b.createdAtMs || compareFolders(a, b));
 }
 
@@ -73,57 +67,42 @@ export function isCopyIntact(folder: SnapshotFolder, name: SnapshotFileName): bo
 /** Takes note of a snapshot whose copies have just been proved. */
 export function rememberSnapshotFolder(directoryPath: string, manifest: SnapshotManifest): void {
   const intact = { "config.json": true, "tasks.json": true };
-  remember(directoryPath, manifest, lookAtFiles(directoryPath), intact);
+  remember(directoryPath, manifest, readFolderStamp(directoryPath), intact);
 }
 
 export function forgetSnapshotFolder(directoryPath: string): void {
   remembered.delete(directoryPath);
 }
 
-/** Changes with any file of the folder. */
-export function stampOf(directoryPath: string): string {
-  return lookAtFiles(directoryPath)
-    .map((file) => (file ? `${file.size} ${file.modifiedMs} ${file.changedMs} ${file.inode}` : ""))
-    .join("|");
+/** Another one as soon as any file of the folder is. */
+export function readFolderStamp(directoryPath: string): string {
+  return FILE_NAMES.map((name) => stampOf(disk.stat(path.join(directoryPath, name)))).join();
 }
 
 /** The same object as before while nothing in the folder has changed. */
-export function readSnapshotFolder(directoryPath: string, maxAgeMs = 0): SnapshotFolder | null {
+export function readSnapshotFolder(directoryPath: string): SnapshotFolder | null {
   const known = remembered.get(directoryPath);
-  if (known && performance.now() - known.seenAtMs < maxAgeMs) return known;
-  const files = lookAtFiles(directoryPath);
-  if (known?.files.every((file, index) => isSameFile(file, files[index]))) {
-    known.seenAtMs = performance.now();
-    return known;
-  }
+  const stamp = readFolderStamp(directoryPath);
+  if (known?.stamp === stamp) return known;
   const manifest = readSnapshotManifest(directoryPath);
-  return manifest && remember(directoryPath, manifest, files, {});
+  return manifest && remember(directoryPath, manifest, stamp, {});
+}
+
+/** The same without looking whether anything has changed since. */
+export function recallSnapshotFolder(directoryPath: string): SnapshotFolder | null {
+  return remembered.get(directoryPath) ?? readSnapshotFolder(directoryPath);
 }
 
 function remember(
   directoryPath: string,
   manifest: SnapshotManifest,
-  files: FolderFiles,
+  stamp: string,
   intact: SnapshotFolder["intact"],
 ): SnapshotFolder {
   const createdAtMs = Date.parse(String(manifest.createdAt)) || 0;
-  const folder = { directoryPath, manifest, createdAtMs, files, seenAtMs: performance.now(), intact };
+  const folder = { directoryPath, manifest, createdAtMs, stamp, intact };
   remembered.set(directoryPath, folder);
   return folder;
-}
-
-function lookAtFiles(directoryPath: string): FolderFiles {
-  return FILE_NAMES.map((name) => disk.stat(directoryPath + path.sep + name));
-}
-
-function isSameFile(left: DiskStat | null | undefined, right: DiskStat | null | undefined): boolean {
-  if (!left || !right) return left === right;
-  return (
-    left.size === right.size &&
-    left.modifiedMs === right.modifiedMs &&
-    left.changedMs === right.changedMs &&
-    left.inode === right.inode
-  );
 }
 
 function readSnapshotManifest(directoryPath: string): SnapshotManifest | null {

@@ -5,6 +5,7 @@ import {
   isIntact,
   readSnapshotFolder,
   readSnapshotFolders,
+  recallSnapshotFolder,
   type SnapshotFolder,
   type SnapshotManifest,
 } from "./snapshot-folders.ts";
@@ -18,9 +19,6 @@ export const ROTATABLE_PROTECTED_REASONS: readonly string[] = [
   "pre_ai_cards_import_apply",
   "pre_ai_task_import_apply",
 ];
-
-/** How long a change relies on what an earlier one has seen of the snapshots: to look at all of them takes a while. */
-const LOOK_AGAIN_AFTER_MS = 60_000;
 
 export interface PruningLimits {
   maxAutomaticSnapshots?: number;
@@ -65,9 +63,12 @@ export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLim
   return { removedSnapshots, removedProtectedSnapshots };
 }
 
-/** What is to go is always looked at; if anything about it has changed, the choice is made anew. */
+/**
+ * To look at every snapshot at every change takes a while. So only what is to go is looked at; if anything about it has
+ * changed, the choice is made anew.
+ */
 function chooseQuickly(choose: (folders: SnapshotFolder[]) => SnapshotFolder[], dataFolder?: string): SnapshotFolder[] {
-  const surplus = choose(readSnapshotFolders(dataFolder, LOOK_AGAIN_AFTER_MS));
+  const surplus = choose(readSnapshotFolders(dataFolder, recallSnapshotFolder));
   const isUpToDate = surplus.every((folder) => readSnapshotFolder(folder.directoryPath) === folder);
   return isUpToDate ? surplus : choose(readSnapshotFolders(dataFolder));
 }
