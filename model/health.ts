@@ -130,25 +130,24 @@ export interface TaskStorageStatus {
   lastCoordinatedTransactionId?: string;
 }
 
-/** The part of the status that may leave the server. */
-export type PublicTaskStorageStatus = Partial<
-  Pick<
-    TaskStorageStatus,
-    | "status"
-    | "code"
-    | "message"
-    | "revision"
-    | "lastKnownRevision"
-    | "lastKnownNextTaskNumber"
-    | "fileExists"
-    | "initializedAt"
-    | "created"
-    | "removedTempFiles"
-    | "initialSnapshotCreated"
-    | "reloadedAt"
-    | "lastMutationReason"
-  >
->;
+/** Details, paths and whatever else a status carries stay on the server. */
+export const PUBLIC_STATUS_MEMBERS = [
+  "status",
+  "code",
+  "message",
+  "revision",
+  "lastKnownRevision",
+  "lastKnownNextTaskNumber",
+  "fileExists",
+  "initializedAt",
+  "created",
+  "removedTempFiles",
+  "initialSnapshotCreated",
+  "reloadedAt",
+  "lastMutationReason",
+] as const satisfies (keyof TaskStorageStatus)[];
+
+export type PublicTaskStorageStatus = Partial<Pick<TaskStorageStatus, (typeof PUBLIC_STATUS_MEMBERS)[number]>>;
 
 export interface HealthReport extends RecoveryGateSnapshot {
   app: string;

@@ -1,31 +1,15 @@
-import type {
-  HealthReport,
-  PublicTaskStorageStatus,
-  RecoveryGateSnapshot,
-  TaskStorageStatus,
+import {
+  type HealthReport,
+  PUBLIC_STATUS_MEMBERS,
+  type PublicTaskStorageStatus,
+  type RecoveryGateSnapshot,
+  type TaskStorageStatus,
 } from "../model/health.ts";
-import { isPlainObject } from "../model/json.ts";
 import manifest from "../package.json" with { type: "json" };
 
 export const APP_NAME = "Tamsel Quillet";
 export const DEVELOPMENT_STAGE = "v1.1.1";
 export const SERVER_BUILD = "RELEASE_V1_1_1";
-
-const PUBLIC_STATUS_MEMBERS = [
-  "status",
-  "code",
-  "message",
-  "revision",
-  "lastKnownRevision",
-  "lastKnownNextTaskNumber",
-  "fileExists",
-  "initializedAt",
-  "created",
-  "removedTempFiles",
-  "initialSnapshotCreated",
-  "reloadedAt",
-  "lastMutationReason",
-] as const satisfies (keyof PublicTaskStorageStatus)[];
 
 export function createHealthReport(
   { status, ...gate }: RecoveryGateSnapshot,
@@ -42,9 +26,7 @@ export function createHealthReport(
   };
 }
 
-/** Details, paths and whatever else a status carries stay on the server. */
-export function createPublicTaskStorageStatus(status: unknown): PublicTaskStorageStatus {
-  if (!isPlainObject(status)) return {};
+export function createPublicTaskStorageStatus(status: TaskStorageStatus): PublicTaskStorageStatus {
   const known = PUBLIC_STATUS_MEMBERS.filter((member) => status[member] !== undefined);
   return Object.fromEntries(known.map((member) => [member, status[member]]));
 }
