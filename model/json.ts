@@ -28,14 +28,9 @@ export function isSameJson(left: unknown, right: unknown): boolean {
     return left.every((item, index) => isSameJson(item, right[index]));
   }
   if (!isPlainObject(left) || !isPlainObject(right)) return false;
-  let surplus = 0;
-  for (const name in left) {
-    const member = left[name];
-    if (member === undefined || (member !== right[name] && !isSameJson(member, right[name]))) return false;
-    surplus += 1;
-  }
-  for (const _ in right) surplus -= 1;
-  return surplus === 0;
+  const names = Object.keys(left);
+  if (names.length !== Object.keys(right).length) return false;
+  return names.every((name) => left[name] !== undefined && isSameJson(left[name], right[name]));
 }
 
 /** The member of that name if the object itself has it: names from outside never reach the prototype. */

@@ -17,14 +17,14 @@ import {
   type TaskState,
 } from "./tasks.ts";
 
-/** A task that stands in the same place of `known` has passed its own rules under the same statuses and settings. */
-export function validateTasks(state: TaskState, statuses: Map<string, StatusRecord>, known: TaskRecord[]): void {
+/** The known tasks have passed their own rules under the same statuses and settings. */
+export function validateTasks(state: TaskState, statuses: Map<string, StatusRecord>, known: Set<TaskRecord>): void {
   const ids = new Set<string>();
   const numbers = new Set<number>();
   state.tasks.forEach((task, index) => {
     if (!isPlainObject(task)) refuse("TASK_RECORD_INVALID", "Task должен быть объектом.", { index });
     const { id, number } = task;
-    const isKnown = known[index] === task;
+    const isKnown = known.has(task);
     if (!isKnown && (typeof id !== "string" || !TASK_ID_PATTERN.test(id))) {
       refuse("TASK_ID_INVALID", "Task содержит некорректный ID.", { index, id });
     }

@@ -35,7 +35,7 @@ export function normalizeAndValidateTasksState(state: unknown, options: TaskVali
 export function normalizeTasksState(state: unknown, { previous }: TaskValidationOptions = {}): TaskState {
   assertRootShape(state);
   assertNestedShapes(state);
-  const findSame = createFinder(previous?.tasks ?? []);
+  const knownTasks = new Map<unknown, TaskRecord>(previous?.tasks.map((task) => [task.id, task]));
   const { tasks, ...rest } = state;
   return {
     ...state,
@@ -44,9 +44,9 @@ export function normalizeTasksState(state: unknown, { previous }: TaskValidation
     statuses: state.statuses.map(normalizeStatus),
     projectAppearance: normalizeProjectAppearance(state.projectAppearance),
     tasks: tasks.map((task, index) => {
-      const same = findSame(task, index);
-      if (same) return same;
       assertTaskShape(task, index);
+      const known = knownTasks.get(task.id);
+      if (known && isSameJson(task, known)) return known;
       return normalizeTask(task);
     }),
   } as TaskState;
@@ -59,23 +59,9 @@ export function validateTasksState(state: TaskState, { config, previous }: TaskV
   const statuses = getStatusMap(state);
   validateSettings(state.settings, statuses);
   const sameRules = isSameJson(previous?.statuses, state.statuses) && isSameJson(previous?.settings, state.settings);
-  validateTasks(state, statuses, sameRules && previous ? previous.tasks : []);
+  validateTasks(state, statuses, new Set(sameRules ? previous?.tasks : []));
   validateProjectAppearance(state, config ?? null);
   return state;
-}
-
-/** Finds the equal one of some tasks, which nearly always still stands in its place. */
-function createFinder(tasks: TaskRecord[]): (task: unknown, index: number) => TaskRecord | undefined {
-  let byId: Map<unknown, TaskRecord> | undefined;
-  return (task, index) => {
-    if (!isPlainObject(task)) return undefined;
-    let found = tasks[index];
-    if (found?.id !== task.id) {
-      byId ??= new Map(tasks.map((other) => [other.id, other]));
-      found = byId.get(task.id);
-    }
-    return found && isSameJson(task, found) ? found : undefined;
-  };
 }
 
 interface RootShape extends JsonObject {
@@ -131,7 +117,7 @@ function assertNestedShapes({ settings, statuses, projectAppearance }: RootShape
   }
 }
 
-function assertTaskShape(task: unknown, taskIndex: number): void {
+function assertTaskShape(task: unknown, taskIndex: number): asserts task is JsonObject {
   if (!isPlainObject(task)) refuse("TASK_RECORD_INVALID", "Task должен быть объектом.", { taskIndex });
   const { id, projectIds, dates, attachments } = task;
   const name = typeof id === "string" && id !== "" ? id : taskIndex;

@@ -66,12 +66,3 @@ export function assertSameRevision(expectedRevision: unknown, actualRevision: nu
   const message = "Task state изменился. Требуется загрузить актуальную revision.";
   throw new TaskStoreError("TASKS_REVISION_CONFLICT", message, { expectedRevision, actualRevision }, 409);
 }
-
-/** Makes a value when it is first asked for: most callers never look at the copies that they may have. */
-export function lazy<Value>(make: () => Value): () => Value {
-  let made: { value: Value } | undefined;
-  return () => {
-    made ??= { value: make() };
-    return made.value;
-  };
-}

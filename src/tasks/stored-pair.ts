@@ -44,7 +44,7 @@ export function createStoredPairReader(dataFolder: string) {
       const unchanged = known?.tasksText === tasksText ? known : null;
       if (unchanged?.config === config) return unchanged;
       const state = unchanged
-        ? validateTasksState(unchanged.state, { config })
+        ? validateTasksState(unchanged.state, { config, previous: unchanged.state })
         : normalizeAndValidateTasksState(parseJsonText(tasksText.text, "tasks.json"), { config });
       known = { config, configText, state, tasksText };
       return known;

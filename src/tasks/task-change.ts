@@ -13,7 +13,6 @@ import {
   assertExpectedRevision,
   assertSameRevision,
   judgeStoredPair,
-  lazy,
   type StoreParts,
   type TakenSnapshot,
   takeSnapshot,
@@ -49,7 +48,7 @@ export interface StoreMutationOptions {
   assertAllowedInsideQueue?: (point: "queued" | "before_backup" | "before_write") => void;
 }
 
-/** Copies, each made when first looked at. */
+/** Each look at a document gives a copy of its own. */
 export interface StoreMutationContext {
   readonly config: DashboardConfig;
   readonly configChecksum: string;
@@ -112,15 +111,13 @@ export async function changeTasks(parts: StoreParts, options: StoreMutationOptio
 }
 
 function createContext({ config, configText, state, tasksText }: StoredPair): StoreMutationContext {
-  const configCopy = lazy(() => cloneJson(config));
-  const stateCopy = lazy(() => cloneJson(state));
   return {
     configChecksum: configText.checksum,
     get config() {
-      return configCopy();
+      return cloneJson(config);
     },
     get currentState() {
-      return stateCopy();
+      return cloneJson(state);
     },
     get currentTasksText() {
       return tasksText.text;
@@ -154,10 +151,9 @@ function createResult(
   commitOutcome: StoreMutationResult["commitOutcome"],
   snapshot: TakenSnapshot,
 ): StoreMutationResult {
-  const stateCopy = lazy(() => cloneJson(state));
   return {
     get state() {
-      return stateCopy();
+      return cloneJson(state);
     },
     revision: state.revision,
     commitOutcome,
