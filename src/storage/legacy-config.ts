@@ -139,7 +139,10 @@ export function detectSchemaProfile(rawConfig: unknown): SchemaProfile {
   };
 }
 
-/** Equal for values that say the same, whatever the order of their members. */
+/**
+ * Equal for values that say the same, whatever the order of their members. Generated identifiers follow from it, so it
+ * can't change to the order of `stableStringify`, which takes names like "10" for texts.
+ */
 export function semanticFingerprint(value: unknown): string {
   return checksumText(JSON.stringify(sortMembers(value)));
 }
