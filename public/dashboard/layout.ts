@@ -36,7 +36,12 @@ function drawSettings(): void {
   if (isEditMode && archived.length > 0) {
     slots.push({ key: "archive", data: [archived, isChangingWorkspaces], draw: createArchivedWorkspacesPanel });
   }
+  const hadFocus = document.activeElement?.closest("#appSettings");
   drawSlots("appSettings", slots);
+  // The last archived workspace takes its buttons with it.
+  if (hadFocus && document.activeElement === document.body) {
+    document.querySelector<HTMLElement>(".workspace-button.active")?.focus();
+  }
 }
 
 function drawGrid(): void {
