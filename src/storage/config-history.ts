@@ -4,7 +4,7 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isJson, parseJsonText, readTextIfExists, removeFileWithRetries, writeTextAtomic } from "./atomic-json.ts";
 import { type DiskStat, disk, stampOf } from "./disk.ts";
-import { createTimestamp, getPaths } from "./paths.ts";
+import { createTimestamp, getPaths, getSortingTime } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";
 
 export const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;
@@ -55,7 +55,9 @@ export function listLegacyConfigHistory({ dataFolder }: HistoryOptions = {}): Le
       const checksum = checksumOfCopy(filePath, stat);
       return [{ filePath, fileName, modifiedAtMs: stat.modifiedMs, checksum, valid: checksum !== null }];
     })
-    .sort((a, b) => a.modifiedAtMs - b.modifiedAtMs || (a.fileName < b.fileName ? -1 : 1));
+    .sort(
+      (a, b) => getSortingTime(a.modifiedAtMs) - getSortingTime(b.modifiedAtMs) || (a.fileName < b.fileName ? -1 : 1),
+    );
 }
 
 /** Keeps the newest copy of each content, and of these the newest ones up to the limit. */

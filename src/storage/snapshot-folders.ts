@@ -4,7 +4,7 @@ import path from "node:path";
 import { isPlainObject, ownMember } from "../../model/json.ts";
 import { readJsonFile } from "./atomic-json.ts";
 import { disk, stampOf } from "./disk.ts";
-import { getPaths } from "./paths.ts";
+import { getPaths, getSortingTime } from "./paths.ts";
 import { readStoredText } from "./stored-text.ts";
 
 export const MANIFEST_FILE_NAME = "manifest.json";
@@ -43,7 +43,7 @@ export function readSnapshotFolders(dataFolder?: string, read = readSnapshotFold
     .list(backupHistoryFolder)
     .filter((entry) => entry.isFolder)
     .flatMap((entry) => read(path.join(backupHistoryFolder, entry.name)) ?? [])
-    .sort((a, b) => a.createdAtMs - b.createdAtMs || compareFolders(a, b));
+    .sort((a, b) => getSortingTime(a.createdAtMs) - getSortingTime(b.createdAtMs) || compareFolders(a, b));
 }
 
 export function compareFolders(a: SnapshotFolder, b: SnapshotFolder): number {

@@ -26,6 +26,8 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   for (let n = 0; n < 30; n += 1) put(`by-hand-${99 - n}`, `{"n":${n}}`, 10 + n);
   put("again", '{"n":0}', 50);
   put("damaged", "{", 1);
+  // From before the clock was set right.
+  put("ahead", '{"n":"ahead"}', Date.now());
   fs.writeFileSync(path.join(backups, "other.json"), "{}");
 
   const text = '{ "n" : "new" }';

@@ -104,6 +104,15 @@ test("a pruning that fails is logged, and no pruning takes the new snapshot", (t
   );
 });
 
+test("snapshots from before the clock was set right make room first", () => {
+  const ahead = [1, 2].map((day) => createOn(day));
+  for (const folder of ahead) writeManifest(folder, { createdAt: "2999-01-01" });
+  const removed = [1, 2].flatMap(
+    () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots,
+  );
+  assert.deepEqual(removed, ahead.toSorted());
+});
+
 test("the newest intact snapshot of a reason is found", () => {
   createOn(1, { reason: "task_create" });
   const wanted = createOn(2, { reason: "task_create" });
