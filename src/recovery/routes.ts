@@ -1,6 +1,5 @@
-import { type Request, type RequestHandler, Router } from "express";
+import { type Request, Router } from "express";
 import type { ApiErrorEnvelope, ApiSuccessEnvelope } from "../../model/api.ts";
-import { isPlainObject } from "../../model/json.ts";
 import { createSafeErrorLog, sanitizePublicError } from "../storage/public-error.ts";
 import { createRecoveryService, type RecoveryService } from "./service.ts";
 
@@ -11,49 +10,43 @@ export function createRecoveryRouter({
   service?: RecoveryService;
 } = {}): Router {
   const router = Router();
-  router.get(
-    "/overview",
-    answer(() => service.getOverview(), "RECOVERY_OVERVIEW_FAILED", "Не удалось получить состояние Recovery."),
-  );
-  router.get(
-    "/snapshots",
-    answer(() => service.getCatalog(), "RECOVERY_CATALOG_FAILED", "Не удалось получить каталог recovery sources."),
-  );
-  router.post(
-    "/preview",
-    answer(
-      ({ body }) => {
-        const { sourceId, legacyOptions } = isPlainObject(body) ? body : {};
-        return service.preview(sourceId, { legacyOptions });
-      },
-      "RECOVERY_PREVIEW_FAILED",
-      "Не удалось подготовить recovery preview.",
-    ),
-  );
-  router.post(
-    "/apply",
-    answer(
-      // Express gives no body for a request that is not JSON.
-      ({ body = {} }) => service.apply(body),
-      "RECOVERY_APPLY_FAILED",
-      "Не удалось применить unified recovery source.",
-    ),
-  );
+
+  function route(
+    method: "get" | "post",
+    path: string,
+    operation: (request: Request) => Promise<unknown>,
+    failure: { code: string; message: string },
+  ): void {
+    router[method](path, async (request, response) => {
+      try {
+        const body: ApiSuccessEnvelope<unknown> = { ok: true, data: await operation(request) };
+        response.json(body);
+      } catch (error) {
+        const { statusCode, error: record } = sanitizePublicError(error, failure);
+        if (statusCode >= 500) console.error(createSafeErrorLog("recovery_api", error));
+        const body: ApiErrorEnvelope = { ok: false, error: { ...record } };
+        response.status(statusCode).json(body);
+      }
+    });
+  }
+
+  route("get", "/overview", () => service.getOverview(), {
+    code: "RECOVERY_OVERVIEW_FAILED",
+    message: "Не удалось получить состояние Recovery.",
+  });
+  route("get", "/snapshots", () => service.getCatalog(), {
+    code: "RECOVERY_CATALOG_FAILED",
+    message: "Не удалось получить каталог recovery sources.",
+  });
+  route("post", "/preview", ({ body = {} }) => service.preview(body.sourceId, { legacyOptions: body.legacyOptions }), {
+    code: "RECOVERY_PREVIEW_FAILED",
+    message: "Не удалось подготовить recovery preview.",
+  });
+  route("post", "/apply", ({ body = {} }) => service.apply(body), {
+    code: "RECOVERY_APPLY_FAILED",
+    message: "Не удалось применить unified recovery source.",
+  });
   return router;
 }
 
 export const recoveryRouter = createRecoveryRouter();
-
-function answer(operation: (request: Request) => Promise<unknown>, code: string, message: string): RequestHandler {
-  return async (request, response) => {
-    try {
-      const body: ApiSuccessEnvelope<unknown> = { ok: true, data: await operation(request) };
-      response.json(body);
-    } catch (error) {
-      const { statusCode, error: record } = sanitizePublicError(error, { code, message });
-      if (statusCode >= 500) console.error(createSafeErrorLog("recovery_api", error));
-      const body: ApiErrorEnvelope = { ok: false, error: { ...record } };
-      response.status(statusCode).json(body);
-    }
-  };
-}

@@ -1,4 +1,4 @@
-import { type Request, type RequestHandler, type Response, Router } from "express";
+import { type Request, type Response, Router } from "express";
 import type { ApiErrorEnvelope, ApiSuccessEnvelope } from "../../model/api.ts";
 import { errorCode } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
@@ -36,85 +36,61 @@ export function createTasksRouter({
   type OfTask = { taskId: string };
   type OfStatus = { statusId: string };
 
-  router.get(
-    "/state",
-    answer(() => service.getState()),
+  function route<Params>(
+    method: "get" | "post" | "patch" | "delete",
+    path: string,
+    operation: (request: Request<Params>) => unknown,
+    status = 200,
+  ): void {
+    router[method]<string, Params>(path, async (request, response) => {
+      try {
+        const body: ApiSuccessEnvelope<unknown> = { ok: true, data: await operation(request) };
+        response.status(status).json(body);
+      } catch (error) {
+        sendTaskApiError(response, error);
+      }
+    });
+  }
+
+  route("get", "/state", () => service.getState());
+  route("get", "/widget", () => service.getWidget());
+
+  route("post", "/project-lifecycle/preview", ({ body = {} }) => lifecycleService.preview(body));
+  route("post", "/project-lifecycle/apply", ({ body = {} }) => lifecycleService.apply(body));
+
+  route("patch", "/settings", ({ body }) => service.updateSettings(...parseMutationBody(body)));
+  route("post", "/statuses", ({ body }) => service.createStatus(...parseMutationBody(body)), 201);
+  route("post", "/statuses/reorder", ({ body }) => service.reorderStatuses(...parseMutationBody(body)));
+  route("post", "/workflow/reset", ({ body }) => service.resetWorkflow(...parseMutationBody(body)));
+  route<OfStatus>("patch", "/statuses/:statusId", ({ params, body }) =>
+    service.updateStatus(params.statusId, ...parseMutationBody(body)),
   );
-  router.get(
-    "/widget",
-    answer(() => service.getWidget()),
+  route<OfStatus>("delete", "/statuses/:statusId", ({ params, body }) =>
+    service.deleteStatus(params.statusId, ...parseMutationBody(body)),
+  );
+  route<{ projectId: string }>("patch", "/projects/:projectId/appearance", ({ params, body }) =>
+    service.updateProjectAppearance(params.projectId, ...parseMutationBody(body)),
   );
 
-  router.post(
-    "/project-lifecycle/preview",
-    answer(({ body = {} }) => lifecycleService.preview(body)),
+  route("post", "/", ({ body }) => service.createTask(...parseMutationBody(body)), 201);
+  route<OfTask>("patch", "/:taskId", ({ params, body }) =>
+    service.updateTask(params.taskId, ...parseMutationBody(body)),
   );
-  router.post(
-    "/project-lifecycle/apply",
-    answer(({ body = {} }) => lifecycleService.apply(body)),
+  route<OfTask & { attachmentId: string }>("post", "/:taskId/attachments/:attachmentId/open", ({ params, body }) => {
+    assertNoPayload(body);
+    return service.openAttachment(params.taskId, params.attachmentId);
+  });
+  route<OfTask>("post", "/:taskId/move", ({ params, body }) =>
+    service.moveTask(params.taskId, ...parseMutationBody(body)),
   );
-
-  router.patch(
-    "/settings",
-    answer(({ body }) => service.updateSettings(...parseMutationBody(body))),
+  route<OfTask>("post", "/:taskId/trash", ({ params, body }) =>
+    service.trashTask(params.taskId, parseRevisionOnly(body, "Trash")),
   );
-  router.post(
-    "/statuses",
-    answer(({ body }) => service.createStatus(...parseMutationBody(body)), 201),
+  route<OfTask>("post", "/:taskId/restore", ({ params, body }) =>
+    service.restoreTask(params.taskId, parseRevisionOnly(body, "Restore")),
   );
-  router.post(
-    "/statuses/reorder",
-    answer(({ body }) => service.reorderStatuses(...parseMutationBody(body))),
-  );
-  router.post(
-    "/workflow/reset",
-    answer(({ body }) => service.resetWorkflow(...parseMutationBody(body))),
-  );
-  router.patch(
-    "/statuses/:statusId",
-    answer<OfStatus>(({ params, body }) => service.updateStatus(params.statusId, ...parseMutationBody(body))),
-  );
-  router.delete(
-    "/statuses/:statusId",
-    answer<OfStatus>(({ params, body }) => service.deleteStatus(params.statusId, ...parseMutationBody(body))),
-  );
-  router.patch(
-    "/projects/:projectId/appearance",
-    answer<{ projectId: string }>(({ params, body }) =>
-      service.updateProjectAppearance(params.projectId, ...parseMutationBody(body)),
-    ),
-  );
-
-  router.post(
-    "/",
-    answer(({ body }) => service.createTask(...parseMutationBody(body)), 201),
-  );
-  router.patch(
-    "/:taskId",
-    answer<OfTask>(({ params, body }) => service.updateTask(params.taskId, ...parseMutationBody(body))),
-  );
-  router.post(
-    "/:taskId/attachments/:attachmentId/open",
-    answer<OfTask & { attachmentId: string }>(({ params, body }) => {
-      assertNoPayload(body);
-      return service.openAttachment(params.taskId, params.attachmentId);
-    }),
-  );
-  router.post(
-    "/:taskId/move",
-    answer<OfTask>(({ params, body }) => service.moveTask(params.taskId, ...parseMutationBody(body))),
-  );
-  router.post(
-    "/:taskId/trash",
-    answer<OfTask>(({ params, body }) => service.trashTask(params.taskId, parseRevisionOnly(body, "Trash"))),
-  );
-  router.post(
-    "/:taskId/restore",
-    answer<OfTask>(({ params, body }) => service.restoreTask(params.taskId, parseRevisionOnly(body, "Restore"))),
-  );
-  router.delete(
-    "/:taskId",
-    answer<OfTask>(({ params, body }) => service.deleteTask(params.taskId, parseRevisionOnly(body, "Delete"))),
+  route<OfTask>("delete", "/:taskId", ({ params, body }) =>
+    service.deleteTask(params.taskId, parseRevisionOnly(body, "Delete")),
   );
   return router;
 }
@@ -134,17 +110,6 @@ export function sendTaskApiError(response: Response, error: unknown): void {
     },
   };
   response.status(status).json(body);
-}
-
-function answer<Params>(operation: (request: Request<Params>) => unknown, status = 200): RequestHandler<Params> {
-  return async (request, response) => {
-    try {
-      const body: ApiSuccessEnvelope<unknown> = { ok: true, data: await operation(request) };
-      response.status(status).json(body);
-    } catch (error) {
-      sendTaskApiError(response, error);
-    }
-  };
 }
 
 /** The change itself and the revision that it was built on. */
