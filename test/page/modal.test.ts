@@ -30,6 +30,10 @@ test("a dialog keeps keys and focus to itself, and gives the focus back", async 
   assert.equal(await focused(page), "Спросить");
   await page.keyboard.press("c");
   assert.deepEqual(await page.evaluate(() => [answers, heardBelow]), [[false], ["c"]]);
+
+  await page.mouse.dblclick(20, 15);
+  await page.waitForSelector(".dialog:focus-within");
+  assert.equal(await page.evaluate(() => answers.length), 1, "a double click opens it like a single one");
 });
 
 test("Escape closes one layer at a time, however long it is held", async (context) => {
