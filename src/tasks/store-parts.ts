@@ -1,7 +1,7 @@
 /** What reading and both kinds of change share. */
 
+import { CodedError } from "../../model/coded-error.ts";
 import type { RecoveryGate } from "../recovery/gate.ts";
-import { isRetryableFilesystemError } from "../storage/atomic-json.ts";
 import { createUnifiedSnapshot, type SnapshotManifest } from "../storage/snapshots.ts";
 import { TaskStoreError } from "./store-error.ts";
 import type { StorageStatus } from "./store-status.ts";
@@ -23,8 +23,8 @@ export interface TakenSnapshot {
 }
 
 /**
- * Reads both files and notes whether they may be used. A file that another program holds for a moment says nothing
- * about the data: that refuses this one request, and the store goes on.
+ * Reads both files and notes whether they may be used. A disk that can't be read for a moment, or a file that another
+ * program holds, says nothing about the data: that refuses this one request, and the store goes on.
  */
 export function readUsablePair({ files, status }: StoreParts): StoredPair {
   try {
@@ -32,7 +32,7 @@ export function readUsablePair({ files, status }: StoreParts): StoredPair {
     status.markReady(pair.state);
     return pair;
   } catch (error) {
-    if (!isRetryableFilesystemError(error)) status.markBlocked(error);
+    if (error instanceof CodedError) status.markBlocked(error);
     throw error;
   }
 }

@@ -65,12 +65,14 @@ test("after the start the storage can't be set up again", () => {
   assert.throws(() => store.mutateTasksState({ expectedRevision: 1 }), { code: "RECOVERY_GATE_BLOCKED" });
 });
 
-test("a damaged file blocks the store until it is reloaded, a locked one refuses a single request", () => {
+test("a damaged file blocks the store until it is reloaded, one that can't be read refuses a single request", () => {
   const store = startStore();
-  onDisk(
-    () => ({ read: () => fail("EBUSY") }),
-    () => assert.throws(() => store.readTasksContext(), { code: "EBUSY" }),
-  );
+  for (const code of ["EBUSY", "EIO"]) {
+    onDisk(
+      () => ({ read: () => fail(code) }),
+      () => assert.throws(() => store.readTasksContext(), { code }),
+    );
+  }
   const text = readTextIfExists(tasksPath) ?? "";
   assert.equal(store.readTasksState().revision, 1);
 
