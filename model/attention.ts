@@ -3,14 +3,7 @@
 import { ownMember } from "./json.ts";
 import type { AttentionCode, AttentionReason, WidgetItem, WidgetSummary } from "./task-api.ts";
 import { getStatusMap } from "./task-selectors.ts";
-import {
-  DATE_FIELDS,
-  type DateField,
-  type DateFieldSetting,
-  type StatusRecord,
-  type TaskRecord,
-  type TaskState,
-} from "./tasks.ts";
+import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord, type TaskState } from "./tasks.ts";
 
 /** Smaller weights come first; values outside a table weigh `UNKNOWN_WEIGHT`. */
 export const PRIORITY_ORDER: Readonly<Record<string, number>> = { critical: 0, high: 1, normal: 2, low: 3 };
@@ -39,40 +32,28 @@ const REASONS: Record<DateField, Record<"today" | "overdue", Pick<AttentionReaso
   },
 };
 
-/** What the rules read; the page's empty state has no settings yet. */
-export interface AttentionContext {
-  settings: { dateFields?: Partial<Record<DateField, DateFieldSetting>> };
-  statuses: StatusRecord[];
-}
-
 export interface AttentionReasons {
   today: AttentionReason[];
   overdue: AttentionReason[];
 }
 
-/** Whether a date field takes part. Server and page read a missing setting differently. */
-export type IsFieldEnabled = (setting: DateFieldSetting | undefined) => boolean;
-
-const unlessSwitchedOff: IsFieldEnabled = (setting) => setting?.enabled !== false;
-
 /** A date that is today always counts; a past one only until the task has reached the status that the date is for. */
 export function collectTaskAttentionReasons(
-  state: AttentionContext,
+  state: Pick<TaskState, "settings" | "statuses">,
   task: TaskRecord,
   dateOnly: string,
-  isFieldEnabled: IsFieldEnabled = unlessSwitchedOff,
   statuses: ReadonlyMap<string, StatusRecord> = getStatusMap(state),
 ): AttentionReasons {
   const reasons: AttentionReasons = { today: [], overdue: [] };
   if (!isActive(task, statuses)) return reasons;
 
   for (const fieldName of DATE_FIELDS) {
-    const setting = state.settings.dateFields?.[fieldName];
+    const { enabled, milestoneStatusId } = state.settings.dateFields[fieldName];
     const date = task.dates[fieldName];
-    if (!isFieldEnabled(setting) || !date) continue;
+    if (!enabled || !date) continue;
     if (date === dateOnly) {
       reasons.today.push({ ...REASONS[fieldName].today, fieldName, date });
-    } else if (date < dateOnly && !hasReachedMilestone(task, setting?.milestoneStatusId, statuses)) {
+    } else if (date < dateOnly && !hasReachedMilestone(task, milestoneStatusId, statuses)) {
       reasons.overdue.push({ ...REASONS[fieldName].overdue, fieldName, date });
     }
   }
@@ -83,52 +64,39 @@ export function collectTaskAttentionReasons(
 
 export function hasReachedMilestone(
   task: TaskRecord,
-  milestoneStatusId: string | undefined,
+  milestoneStatusId: string,
   statuses: ReadonlyMap<string, StatusRecord>,
 ): boolean {
   const status = statuses.get(task.statusId);
-  const milestone = statuses.get(milestoneStatusId ?? "");
+  const milestone = statuses.get(milestoneStatusId);
   if (!status || !milestone || status.terminalType === "trash") return false;
   return status.terminalType === "done" || status.position >= milestone.position;
 }
 
-/** The server's summary for the dashboard's widget; the lists are complete, the widget shortens them. */
+/**
+ * The summary for the dashboard's widget. The lists are complete, the widget shortens them; one task can stand in both,
+ * each time with that list's reasons.
+ */
 export function buildWidgetSummary(state: TaskState, dateOnly: string): WidgetSummary {
-  const { activeCount, today, overdue } = selectAttentionItems(state, dateOnly, createWidgetItem);
+  const statuses = getStatusMap(state);
+  const today: WidgetItem[] = [];
+  const overdue: WidgetItem[] = [];
+  for (const task of state.tasks) {
+    const reasons = collectTaskAttentionReasons(state, task, dateOnly, statuses);
+    if (reasons.today.length > 0) today.push(createWidgetItem(task, reasons.today));
+    if (reasons.overdue.length > 0) overdue.push(createWidgetItem(task, reasons.overdue));
+  }
   return {
     revision: state.revision,
     date: dateOnly,
-    activeCount,
-    today: { count: today.length, items: today },
-    overdue: { count: overdue.length, items: overdue },
-  };
-}
-
-/** The tasks with reasons, the most urgent first. One task can stand in both lists, each time with that list's reasons. */
-export function selectAttentionItems<Item extends SortedItem>(
-  state: AttentionContext & Pick<TaskState, "tasks">,
-  dateOnly: string,
-  createItem: (task: TaskRecord, reasons: AttentionReason[]) => Item,
-  isFieldEnabled?: IsFieldEnabled,
-): { activeCount: number; today: Item[]; overdue: Item[] } {
-  const statuses = getStatusMap(state);
-  const today: Item[] = [];
-  const overdue: Item[] = [];
-  for (const task of state.tasks) {
-    const reasons = collectTaskAttentionReasons(state, task, dateOnly, isFieldEnabled, statuses);
-    if (reasons.today.length > 0) today.push(createItem(task, reasons.today));
-    if (reasons.overdue.length > 0) overdue.push(createItem(task, reasons.overdue));
-  }
-  return {
     activeCount: state.tasks.filter((task) => isActive(task, statuses)).length,
-    today: today.sort(compareWidgetItems),
-    overdue: overdue.sort(compareWidgetItems),
+    today: { count: today.length, items: today.sort(compareWidgetItems) },
+    overdue: { count: overdue.length, items: overdue.sort(compareWidgetItems) },
   };
 }
 
-type SortedItem = Pick<WidgetItem, "id" | "number" | "priority" | "primaryReason">;
-
-function compareWidgetItems(left: SortedItem, right: SortedItem): number {
+/** The most urgent first. */
+function compareWidgetItems(left: WidgetItem, right: WidgetItem): number {
   return (
     weigh(PRIORITY_ORDER, left.priority) - weigh(PRIORITY_ORDER, right.priority) ||
     weigh(ATTENTION_ORDER, left.primaryReason?.code) - weigh(ATTENTION_ORDER, right.primaryReason?.code) ||

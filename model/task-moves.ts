@@ -36,16 +36,12 @@ export function touchTask(task: TaskRecord, timestamp: string): void {
   task.updatedAt = timestamp < task.createdAt ? task.createdAt : timestamp;
 }
 
-/**
- * The status to which a task returns from Trash: the one it left, if it still takes tasks, else the default one.
- * Server and page read a missing `enabled` differently, so the caller says what counts as enabled.
- */
+/** The status to which a task returns from Trash: the one it left, if it still takes tasks, else the default one. */
 export function findRestoreTarget(
-  { statuses, settings }: { statuses: StatusRecord[]; settings: { defaultStatusId?: string } },
+  { statuses, settings }: Pick<TaskState, "statuses" | "settings">,
   task: TaskRecord,
-  isEnabled: (status: StatusRecord) => boolean,
 ): StatusRecord | null {
   const previous = statuses.find((status) => status.id === task.previousStatusId);
-  if (previous && isEnabled(previous) && previous.terminalType === null) return previous;
+  if (previous?.enabled && previous.terminalType === null) return previous;
   return statuses.find((status) => status.id === settings.defaultStatusId) ?? null;
 }

@@ -266,9 +266,7 @@ export function createTasksService({
     async restoreTask(taskId: string, expectedRevision: number): Promise<TaskChanged> {
       return changeTask(taskId, expectedRevision, "task_restore", (task, status, state) => {
         assertInTrash(status, taskId, "Восстановление доступно только для Task в Trash.");
-        const target =
-          findRestoreTarget(state, task, ({ enabled }) => enabled) ??
-          getStatusOrThrow(state, state.settings.defaultStatusId);
+        const target = findRestoreTarget(state, task) ?? getStatusOrThrow(state, state.settings.defaultStatusId);
         placeTask(task, target, getEndRank(state, target.id), nowIso(now));
       });
     },
