@@ -1,6 +1,6 @@
 import { page } from "../global.ts";
 import { hasOpenDialog } from "../ui/modal.ts";
-import { reloadTasks } from "./reloads.ts";
+import { updateTasks } from "./loading.ts";
 import { render } from "./render.ts";
 import { loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
@@ -44,5 +44,5 @@ async function showNewerConfig(): Promise<void> {
 
 async function loadNewerTasks(revision: number | null | undefined): Promise<void> {
   const shown = page.TamselTasks?.store?.getState?.().snapshot.revision;
-  if (typeof revision === "number" && typeof shown === "number" && revision !== shown) await reloadTasks();
+  if (typeof revision === "number" && typeof shown === "number" && revision !== shown) await updateTasks();
 }

@@ -7,8 +7,17 @@ import { dashboard, resetEditingState } from "./state.ts";
 /** Leaving edit mode saves nothing by itself: each change was saved when it was made. */
 export function toggleEditMode(): void {
   dashboard.isCancellingEditMode = false;
-  dashboard.isEditMode = !dashboard.isEditMode;
-  if (!dashboard.isEditMode) resetEditingState();
+  if (dashboard.isEditMode) {
+    leaveEditMode();
+    return;
+  }
+  dashboard.isEditMode = true;
+  render();
+}
+
+export function leaveEditMode(): void {
+  dashboard.isEditMode = false;
+  resetEditingState();
   render();
 }
 
@@ -34,9 +43,7 @@ export async function cancelEditMode(): Promise<void> {
   });
   if (!isConfirmed) return;
   await saveQueue.discardUnsaved();
-  dashboard.isEditMode = false;
-  resetEditingState();
-  render();
+  leaveEditMode();
   showStatus("Незавершённые изменения отменены");
   document.getElementById("editModeToggle")?.focus(); // the pressed button is gone
 }

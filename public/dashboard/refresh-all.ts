@@ -1,10 +1,9 @@
 import { labelButton } from "../ui/buttons.ts";
 import { showErrorNotification } from "../ui/notifications.ts";
 import { showStatus } from "../ui/status-line.ts";
-import { reloadTasks } from "./reloads.ts";
+import { reloadConfig, updateTasks } from "./loading.ts";
 import { render } from "./render.ts";
 import { type FaviconRefresh, refreshFaviconCache } from "./requests.ts";
-import { reloadConfig } from "./saving.ts";
 import { dashboard } from "./state.ts";
 
 let isRefreshing = false;
@@ -17,7 +16,7 @@ export async function refreshAll(): Promise<void> {
   updateRefreshButton();
   showStatus("Обновляю конфиг, задачи и иконки...", "loading", 0);
   try {
-    const [config, tasks] = await Promise.allSettled([reloadConfig(), reloadTasks()]);
+    const [config, tasks] = await Promise.allSettled([reloadConfig(), updateTasks()]);
     const [favicons] = await Promise.allSettled([refreshFavicons()]);
     showOutcome({ конфиг: config, задачи: tasks, иконки: favicons }, favicons);
   } finally {

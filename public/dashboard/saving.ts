@@ -51,34 +51,10 @@ function showSaveFailure(error: unknown, isDrawn: boolean): void {
     } else {
       showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
       // It may have come with a restore, which brings back the tasks as well.
-      page.TamselTasks?.store?.load?.({ force: true }).catch((failure) => console.error(failure));
+      page.TamselTasks?.store?.reloadAuthoritative().catch((failure) => console.error(failure));
     }
     return;
   }
   if (isDrawn) render();
   showStatus("Ошибка сохранения", "error", 3600);
-}
-
-/** Takes over the stored document and closes whatever is open for editing. */
-export async function reloadConfig(): Promise<void> {
-  await saveQueue.replace(loadConfig);
-  showReplacedConfig();
-}
-
-/** The version of a document that came in another answer than its own: the checksum of the stored text. */
-export function etagOf(configChecksum: unknown): string | null {
-  return typeof configChecksum === "string" ? `"${configChecksum}"` : null;
-}
-
-export function showReplacedConfig(): void {
-  resetEditingState();
-  render();
-}
-
-const LIFECYCLE_CONFLICTS = ["TASKS_REVISION_CONFLICT", "CONFIG_CHECKSUM_CONFLICT", "PROJECT_LIFECYCLE_PREVIEW_STALE"];
-
-/** Loads both documents again when a change of the projects met a newer state of one of them. */
-export async function refreshProjectLifecycleState(error: unknown): Promise<void> {
-  if (!LIFECYCLE_CONFLICTS.includes(errorCode(error) ?? "")) return;
-  await Promise.allSettled([reloadConfig(), page.TamselTasks?.store?.load?.({ force: true })]);
 }

@@ -1,6 +1,12 @@
-/** The dashboard's place among the page's screens. */
+/** The dashboard among the page's screens: when it is shown, and what the others ask of it. */
 
-import { page } from "../global.ts";
+import { isPlainObject } from "../../model/json.ts";
+import { page, type RecoveryCenterCallbacks } from "../global.ts";
+import { TasksApiError } from "../tasks/api-error.ts";
+import { showNotification } from "../ui/notifications.ts";
+import { leaveEditMode } from "./edit-mode.ts";
+import { updateConfig, updateTasks } from "./loading.ts";
+import { dashboard } from "./state.ts";
 
 const ENTRY_MS = 700;
 
@@ -24,6 +30,37 @@ export function announceDashboard(): void {
   if (screen?.hidden === false) {
     page.TamselOnboarding?.notifyScreenReady?.("dashboard", { root: screen, autoStart: true });
   }
+}
+
+export const recoveryCenterCallbacks: RecoveryCenterCallbacks = {
+  beforeOpen() {
+    page.TamselOnboarding?.leaveScreen?.();
+    page.TamselTasks?.suspend?.();
+    page.TamselAiBridge?.suspend?.();
+  },
+  afterClose() {
+    if (dashboard.normalModeActive) announceDashboard();
+  },
+  async reloadAuthoritativeState(result) {
+    await updateConfig(result);
+    leaveEditMode();
+    return updateTasks(result);
+  },
+  onApplySuccess: async (result) => page.TamselRuntime?.handleRecoveryApplyResult?.(result),
+  async onApplyFailure(error) {
+    if (!(error instanceof TasksApiError && error.isRecoveryStateUncertain)) return;
+    return page.TamselRuntime?.refreshHealth?.({ reason: "recovery-apply-failure" });
+  },
+  refreshAuthoritativeHealth: async (options) => page.TamselRuntime?.refreshHealth?.(options),
+  notify: showNotification,
+};
+
+/** After the AI bridge has imported cards; that has changed the tasks only when the result says so. */
+export async function reloadAuthoritativeAfterCardsApply(result: unknown): Promise<unknown> {
+  await updateConfig();
+  leaveEditMode();
+  const reload = isPlainObject(result) ? result.reload : null;
+  return isPlainObject(reload) && reload.tasks === true ? updateTasks() : undefined;
 }
 
 function hide(screenId: string, isHidden: boolean): void {

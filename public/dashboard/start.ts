@@ -1,22 +1,21 @@
 import type { HealthReport } from "../../model/health.ts";
-import { isPlainObject } from "../../model/json.ts";
 import { page, type RestoreResult, type RuntimeCapabilities } from "../global.ts";
 import { NORMAL_MODE_OFF } from "../runtime/health.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { catchUp } from "./catch-up.ts";
+import { leaveEditMode } from "./edit-mode.ts";
 import { setUpHeader, updateHeaderControls } from "./header.ts";
 import { drawDashboard } from "./layout.ts";
+import { updateConfig, updateTasks } from "./loading.ts";
+import { drawWith } from "./render.ts";
 import {
+  announceDashboard,
+  playEntryAnimation,
   recoveryCenterCallbacks,
   reloadAuthoritativeAfterCardsApply,
-  reloadTasks,
-  showRestoredTasks,
-} from "./reloads.ts";
-import { drawWith, render } from "./render.ts";
-import { loadConfig } from "./requests.ts";
-import { etagOf, saveQueue } from "./saving.ts";
-import { announceDashboard, playEntryAnimation, showDashboardScreen } from "./screens.ts";
-import { dashboard, resetEditingState } from "./state.ts";
+  showDashboardScreen,
+} from "./screens.ts";
+import { dashboard } from "./state.ts";
 
 /** Starts the dashboard. From here on the runtime decides, by the server's state, when it is shown. */
 export async function startDashboard(): Promise<void> {
@@ -85,35 +84,16 @@ async function activateNormalMode(health: HealthReport, applyResult: RestoreResu
     throw new Error("Локальный сервер не разрешает запуск Dashboard.");
   }
   const gateState = `${health.startedAt} ${health.gateVersion}`;
-  const isOutdated = !dashboard.normalModeActive || !dashboard.currentConfig || gateState !== loadedUnder;
-  await Promise.all([updateConfig(isOutdated, applyResult), updateTasks(isOutdated, applyResult)]);
-  loadedUnder = gateState;
-
-  dashboard.isEditMode = false;
-  resetEditingState();
+  if (!dashboard.normalModeActive || gateState !== loadedUnder) {
+    const { taskBoard, taskWidget } = dashboard.runtimeCapabilities;
+    const showsTasks = taskBoard === true || taskWidget === true;
+    await Promise.all([updateConfig(applyResult), showsTasks && updateTasks(applyResult)]);
+    loadedUnder = gateState;
+  }
+  leaveEditMode();
   showDashboardScreen(true);
-  render();
   dashboard.normalModeActive = true;
   if (!isEntryAnimationPlayed) playEntryAnimation();
   isEntryAnimationPlayed = true;
   announceDashboard();
-}
-
-async function updateConfig(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
-  const restored = applyResult?.config;
-  if (isPlainObject(restored)) {
-    await saveQueue.replace(async () => ({ body: restored, etag: etagOf(applyResult?.configChecksum) }));
-  } else if (isOutdated) {
-    await saveQueue.replace(loadConfig);
-  }
-}
-
-async function updateTasks(isOutdated: boolean, applyResult: RestoreResult | null): Promise<void> {
-  const { taskBoard, taskWidget } = dashboard.runtimeCapabilities;
-  if (taskBoard !== true && taskWidget !== true) return;
-  if (isPlainObject(applyResult?.tasks)) {
-    showRestoredTasks(applyResult.tasks);
-  } else if (isOutdated || applyResult) {
-    await reloadTasks();
-  }
 }

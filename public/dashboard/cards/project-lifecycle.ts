@@ -1,8 +1,12 @@
+import { errorCode } from "../../../model/coded-error.ts";
 import type { LifecycleOperation } from "../../../model/task-api.ts";
 import { page } from "../../global.ts";
 import { lockButton } from "../../ui/buttons.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { etagOf, refreshProjectLifecycleState, saveQueue, showReplacedConfig } from "../saving.ts";
+import { readSavedConfig, reloadConfig, updateTasks } from "../loading.ts";
+import { render } from "../render.ts";
+import { saveQueue } from "../saving.ts";
+import { resetEditingState } from "../state.ts";
 
 /** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
 export function lockWithoutLifecycle(button: HTMLButtonElement): void {
@@ -35,14 +39,26 @@ export async function changeProjects(
     await saveQueue.replace(async () => {
       const { status, result } = await lifecycle.run(operation, dialog);
       isApplied = status === "applied";
-      return isApplied && result ? { body: result.config, etag: etagOf(result.configChecksum) } : null;
+      return isApplied ? readSavedConfig(result) : null;
     });
-    if (isApplied) showReplacedConfig();
-    else showStatus(texts.cancelled, "info", 1400);
+    if (isApplied) {
+      resetEditingState();
+      render();
+    } else {
+      showStatus(texts.cancelled, "info", 1400);
+    }
     return isApplied;
   } catch (error) {
     showStatus("Ошибка управления связями проектов", "error", 3600);
     await refreshProjectLifecycleState(error);
     throw error;
   }
+}
+
+const LIFECYCLE_CONFLICTS = ["TASKS_REVISION_CONFLICT", "CONFIG_CHECKSUM_CONFLICT", "PROJECT_LIFECYCLE_PREVIEW_STALE"];
+
+/** Loads both documents again when the change met a newer state of one of them. */
+async function refreshProjectLifecycleState(error: unknown): Promise<void> {
+  if (!LIFECYCLE_CONFLICTS.includes(errorCode(error) ?? "")) return;
+  await Promise.allSettled([reloadConfig(), updateTasks()]);
 }

@@ -1,0 +1,40 @@
+/** Both documents as they come from the server, or with what it answers to other requests. */
+
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import { isPlainObject } from "../../model/json.ts";
+import { page, type RestoreResult } from "../global.ts";
+import type { DashboardAnswer } from "../ui/request.ts";
+import { render } from "./render.ts";
+import { loadConfig } from "./requests.ts";
+import { saveQueue } from "./saving.ts";
+import { resetEditingState } from "./state.ts";
+
+/** Takes over the stored dashboard or the one that a restore has brought; whoever asks for it draws it. */
+export async function updateConfig(restored: RestoreResult | null = null): Promise<void> {
+  await saveQueue.replace(async () => readSavedConfig(restored) ?? loadConfig());
+}
+
+/** Shows the stored dashboard in place of what is here, and closes whatever is open for editing. */
+export async function reloadConfig(): Promise<void> {
+  await updateConfig();
+  resetEditingState();
+  render();
+}
+
+/** Restored tasks are shown at once. Their file does not name the projects: those follow from the server. */
+export async function updateTasks(restored: RestoreResult | null = null): Promise<void> {
+  const store = page.TamselTasks?.store;
+  if (!isPlainObject(restored?.tasks)) {
+    await store?.reloadAuthoritative();
+    return;
+  }
+  store?.hydrateAuthoritative(restored.tasks);
+  store?.reloadAuthoritative().catch((error) => console.error(error));
+}
+
+/** The dashboard that a result carries, with its version: the checksum of the stored text. */
+export function readSavedConfig(result: RestoreResult | null): DashboardAnswer<DashboardConfig> | null {
+  if (!isPlainObject(result?.config)) return null;
+  const { config, configChecksum } = result;
+  return { body: config, etag: configChecksum === undefined ? null : `"${configChecksum}"` };
+}
