@@ -31,6 +31,7 @@ export function showRuntimePanel(panel: RuntimePanel | null): void {
     ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
     ...(isError ? [createRetryButton()] : []),
   );
+  if (document.activeElement === document.body) screen.querySelector("button")?.focus(); // there is nothing else to use
 }
 
 function createRetryButton(): HTMLButtonElement {
