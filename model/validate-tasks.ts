@@ -10,15 +10,6 @@ import { validateProjectAppearance } from "./validate-project-appearance.ts";
 import { validateTasks } from "./validate-task-records.ts";
 import { validateSettings, validateStatuses } from "./validate-workflow.ts";
 
-export {
-  ATTACHMENT_ID_PATTERN,
-  isValidDateOnly,
-  isValidIsoTimestamp,
-  STATUS_ID_PATTERN,
-  TASK_ID_PATTERN,
-} from "./task-forms.ts";
-export { TaskValidationError } from "./task-validation-error.ts";
-
 export interface TaskValidationOptions {
   /** The dashboard that the tasks' projects are compared with; without one they aren't. */
   config?: DashboardConfig | null;

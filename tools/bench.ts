@@ -13,7 +13,8 @@ import { createInitialConfig } from "../src/storage/complete-config.ts";
 import { saveConfigQueued } from "../src/storage/config-store.ts";
 import { disk } from "../src/storage/disk.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../src/storage/snapshots.ts";
-import { createTaskId, createTasksService } from "../src/tasks/operations.ts";
+import { createTaskId } from "../src/tasks/input.ts";
+import { createTasksService } from "../src/tasks/operations.ts";
 import { createTasksStore } from "../src/tasks/store.ts";
 
 const WARM_UP_ROUNDS = 20;

@@ -21,8 +21,6 @@ import {
   verifyFilesystemAccess,
 } from "./stored-data.ts";
 
-export { classifyFailure } from "./failed-check.ts";
-
 export interface AuthoritativeStateServiceOptions {
   dataFolder?: string;
   dataWriteQueue?: Pick<DataWriteQueue, "getStatus">;

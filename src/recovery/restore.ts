@@ -7,7 +7,6 @@ import { DataWriteQueueError, getDataWriteQueue } from "../storage/write-queue.t
 import { createPublicAuthoritativeResult } from "./authoritative-answer.ts";
 import {
   type AuthoritativeStateService,
-  classifyFailure,
   createAuthoritativeStateService,
   type ValidationFailure,
   type ValidationSuccess,
@@ -15,6 +14,7 @@ import {
 import { openRecoverySource } from "./catalog.ts";
 import { type CurrentState, inspectCurrentState } from "./current-state.ts";
 import type { CopiedDocuments } from "./earlier-copy.ts";
+import { classifyFailure } from "./failed-check.ts";
 import type { RecoveryGate } from "./gate.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { createStalePreviewError, RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";

@@ -1,6 +1,6 @@
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { rotateLegacyConfigHistory } from "../storage/config-history.ts";
-import { rotateOperationalProtectedSnapshots } from "../storage/snapshots.ts";
+import { rotateOperationalProtectedSnapshots } from "../storage/snapshot-pruning.ts";
 import { removeUnfinishedCopies } from "../storage/unfinished-copies.ts";
 import { rotateRecoveryDiagnosticBundles } from "./diagnostics.ts";
 

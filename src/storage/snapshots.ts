@@ -29,15 +29,6 @@ import {
 import { type PruningLimits, pruneAfterSnapshot } from "./snapshot-pruning.ts";
 import { StoredText, verifyStoredText } from "./stored-text.ts";
 
-export type { SnapshotManifest } from "./snapshot-folders.ts";
-export {
-  DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT,
-  DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT,
-  ROTATABLE_PROTECTED_REASONS,
-  rotateAutomaticSnapshots,
-  rotateOperationalProtectedSnapshots,
-} from "./snapshot-pruning.ts";
-
 export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
 export const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
 

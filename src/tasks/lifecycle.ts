@@ -14,31 +14,12 @@ import { recoveryGate as processGate, type RecoveryGate } from "../recovery/gate
 import { checksumText, serializeJson } from "../storage/atomic-json.ts";
 import type { Clock } from "./input.ts";
 import { buildNextConfig } from "./lifecycle-config.ts";
-import {
-  normalizeOperation,
-  OPERATION_TYPES,
-  ProjectLifecycleError,
-  RESOLUTION_ACTIONS,
-  readApplyRequest,
-  readPreviewRequest,
-  refuse,
-} from "./lifecycle-input.ts";
+import { readApplyRequest, readPreviewRequest, refuse } from "./lifecycle-input.ts";
 import { applyLifecycleResolutions, normalizeResolutions } from "./lifecycle-resolutions.ts";
 import { getProjectColor } from "./project-links.ts";
 import { collectAffectedTasks } from "./project-resolutions.ts";
 import { buildPublicState } from "./public-state.ts";
 import { mutateConfigAndTasks, readTasksContext, type TasksStore } from "./store.ts";
-
-export {
-  applyLifecycleResolutions,
-  buildNextConfig,
-  collectAffectedTasks,
-  normalizeOperation,
-  normalizeResolutions,
-  OPERATION_TYPES,
-  ProjectLifecycleError,
-  RESOLUTION_ACTIONS,
-};
 
 const REASON = "project_lifecycle_apply";
 

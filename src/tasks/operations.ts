@@ -9,7 +9,7 @@ import type {
 } from "../../model/task-api.ts";
 import { toLocalDateOnly } from "../../model/task-dates.ts";
 import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../model/task-moves.ts";
-import { getEndRank, TASK_RANK_STEP } from "../../model/task-order.ts";
+import { getEndRank } from "../../model/task-order.ts";
 import { TaskValidationError } from "../../model/task-validation-error.ts";
 import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../model/tasks.ts";
 import { collectLocalTargets, needsExistingAttachments, normalizeAttachmentsInput } from "./attachment-input.ts";
@@ -20,8 +20,6 @@ import {
   assertObject,
   type Clock,
   calculateMoveRank,
-  createAttachmentId,
-  createStatusId,
   createTaskId,
   getStatusOrThrow,
   getTaskOrThrow,
@@ -32,16 +30,12 @@ import {
   nowIso,
   requireString,
   serviceError,
-  TaskServiceError,
 } from "./input.ts";
 import { assertAssignableProjectIds, buildProjectPayload, syncProjectAppearance } from "./project-links.ts";
 import { buildPublicState } from "./public-state.ts";
-import { STATUS_POSITION_STEP } from "./status-order.ts";
 import { getTasksStorageStatus, mutateTasksState, readTasksContext, type TasksStore } from "./store.ts";
 import type { StoreMutationContext } from "./task-change.ts";
 import { createWorkflowOperations } from "./workflow.ts";
-
-export { createAttachmentId, createStatusId, createTaskId, STATUS_POSITION_STEP, TASK_RANK_STEP, TaskServiceError };
 
 export interface TasksServiceOptions {
   store?: Pick<TasksStore, "getTasksStorageStatus" | "mutateTasksState" | "readTasksContext">;

@@ -7,8 +7,6 @@ import type { ProjectCatalogEntry, ProjectEntry } from "../../model/task-api.ts"
 import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/task-selectors.ts";
 import { PROJECT_COLORS, type ProjectColor, type TaskState } from "../../model/tasks.ts";
 
-export { PROJECT_COLORS };
-
 type Appearances = Pick<TaskState, "projectAppearance">;
 
 export class TaskProjectError extends CodedError {

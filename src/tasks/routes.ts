@@ -6,10 +6,11 @@ import { TaskValidationError } from "../../model/task-validation-error.ts";
 import { RecoveryGateError } from "../recovery/gate.ts";
 import { TaskAttachmentError } from "./attachments.ts";
 import { assertObject, serviceError, TaskServiceError } from "./input.ts";
-import { defaultProjectLifecycleService, ProjectLifecycleError, type ProjectLifecycleService } from "./lifecycle.ts";
+import { defaultProjectLifecycleService, type ProjectLifecycleService } from "./lifecycle.ts";
+import { ProjectLifecycleError } from "./lifecycle-input.ts";
 import { defaultTasksService, type TasksService } from "./operations.ts";
 import { TaskProjectError } from "./project-links.ts";
-import { TaskStoreError } from "./store.ts";
+import { TaskStoreError } from "./store-error.ts";
 
 /** Errors that say what the caller did wrong; any other one goes to the log too. */
 const EXPECTED_ERRORS = [

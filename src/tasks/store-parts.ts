@@ -2,7 +2,8 @@
 
 import { CodedError } from "../../model/coded-error.ts";
 import type { RecoveryGate } from "../recovery/gate.ts";
-import { createUnifiedSnapshot, type SnapshotManifest } from "../storage/snapshots.ts";
+import type { SnapshotManifest } from "../storage/snapshot-folders.ts";
+import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { TaskStoreError } from "./store-error.ts";
 import type { StorageStatus } from "./store-status.ts";
 import type { StoredPair, StoredPairReader } from "./stored-pair.ts";

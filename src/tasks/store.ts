@@ -27,8 +27,6 @@ import { createStoredPairReader, type StoredPair } from "./stored-pair.ts";
 import { changeTasks, type StoreMutationOptions, type StoreMutationResult } from "./task-change.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
-export { TaskStoreError } from "./store-error.ts";
-
 export const DEFAULT_DATA_FOLDER = DATA_FOLDER;
 export const TASKS_FILE_NAME = "tasks.json";
 

@@ -3,13 +3,10 @@ import test from "node:test";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson } from "../../model/json.ts";
 import { createInitialTasksState } from "../../model/task-defaults.ts";
+import { isValidDateOnly, isValidIsoTimestamp } from "../../model/task-forms.ts";
+import { TaskValidationError } from "../../model/task-validation-error.ts";
 import type { TaskRecord, TaskState } from "../../model/tasks.ts";
-import {
-  isValidDateOnly,
-  isValidIsoTimestamp,
-  normalizeAndValidateTasksState,
-  TaskValidationError,
-} from "../../model/validate-tasks.ts";
+import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
 
 const time = "2025-03-01T10:00:00.000Z";
 const taskId = `task_${"1".repeat(32)}`;

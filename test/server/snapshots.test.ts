@@ -3,6 +3,7 @@ import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { checksumText, readTextIfExists, writeTextAtomic } from "../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../src/storage/disk.ts";
+import { rotateOperationalProtectedSnapshots } from "../../src/storage/snapshot-pruning.ts";
 import {
   type CreateSnapshotOptions,
   createProtectedMigrationSnapshot,
@@ -10,8 +11,8 @@ import {
   findProtectedMigrationSnapshot,
   findUnifiedSnapshot,
   listUnifiedSnapshots,
-  rotateOperationalProtectedSnapshots,
 } from "../../src/storage/snapshots.ts";
+import { removeUnfinishedCopies } from "../../src/storage/unfinished-copies.ts";
 import { createMemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
@@ -85,7 +86,7 @@ test("protected snapshots of routine operations make room, but not the one being
   assert.ok(disk.stat(kept));
 });
 
-test("a pruning that fails is logged, and no pruning takes the new snapshot", (t) => {
+test("a pruning that fails is logged, and the next start ends it", (t) => {
   const log = t.mock.method(console, "error", () => {});
   const old = createOn(1);
   const holdOld = ({ remove }: Disk) => ({
@@ -94,9 +95,12 @@ test("a pruning that fails is logged, and no pruning takes the new snapshot", (t
   const created = onDisk(holdOld, () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 }));
   assert.ok(disk.stat(created.directoryPath) && disk.stat(old));
   assert.equal(log.mock.callCount(), 1);
+  removeUnfinishedCopies({ dataFolder });
+  assert.ok(disk.stat(created.directoryPath) && !disk.stat(old));
+});
 
-  // The clock has been set back since.
-  writeManifest(old, { createdAt: "2999-01-01T00:00:00.000Z" });
+test("no pruning takes the new snapshot, though the clock has been set back by an hour", () => {
+  writeManifest(createOn(1), { createdAt: new Date(Date.now() + 3_600_000).toISOString() });
   const { directoryPath } = createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 });
   assert.deepEqual(
     listUnifiedSnapshots({ dataFolder }).map((entry) => entry.directoryPath),
