@@ -1,4 +1,3 @@
-import { removeFolderWithRetries } from "./atomic-json.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import {
   forgetSnapshotFolder,
@@ -9,6 +8,7 @@ import {
   type SnapshotFolder,
   type SnapshotManifest,
 } from "./snapshot-folders.ts";
+import { removeSnapshotFolder } from "./unfinished-copies.ts";
 
 export const DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT = 50;
 export const DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT = 10;
@@ -45,7 +45,7 @@ export function rotateOperationalProtectedSnapshots({
 
 /**
  * Makes room after a new snapshot, which itself always stays. A folder that can't be removed, for one because another
- * program holds it open, must not stand in the way of the user's work: the next pruning tries again.
+ * program holds it open, must not stand in the way of the user's work: it goes at the next start.
  */
 export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLimits, dataFolder?: string) {
   const removedSnapshots: string[] = [];
@@ -112,7 +112,7 @@ function readLimit(value: number | undefined, fallback: number): number {
 /** Adds each folder to `removed` once it is gone; the first that can't be removed ends it. */
 function removeFolders(folders: SnapshotFolder[], removed: string[] = []): string[] {
   for (const { directoryPath } of folders) {
-    removeFolderWithRetries(directoryPath);
+    removeSnapshotFolder(directoryPath);
     forgetSnapshotFolder(directoryPath);
     removed.push(directoryPath);
   }

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { removeFileWithRetries, removeFolderWithRetries } from "./atomic-json.ts";
+import { removeFileWithRetries, removeFolderWithRetries, runWithFilesystemRetries } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 import { getPaths } from "./paths.ts";
 import { cleanupStaleFileTempFiles } from "./transaction-recovery.ts";
@@ -8,7 +8,7 @@ const HISTORY_LEFTOVER = /^config\..+\.backup\.json\.tmp-/s;
 const SNAPSHOT_NAME = /_(backup_[0-9a-f]{32})$/;
 
 /**
- * Removes the copies that a killed program was still making. Each is known by a temporary file of its own: what merely
+ * Removes the copies that a killed program was still making or removing. Each is known by a temporary file of its own: what merely
  * lacks a part may be damaged, or just arriving from another computer, and stays.
  */
 export function removeUnfinishedCopies({ dataFolder }: { dataFolder: string }): void {
@@ -20,6 +20,15 @@ export function removeUnfinishedCopies({ dataFolder }: { dataFolder: string }): 
     if (isFile && HISTORY_LEFTOVER.test(name)) removeFileWithRetries(location);
     if (isFolder && isUnfinishedSnapshot(location)) removeFolderWithRetries(location);
   }
+}
+
+/** Removes a snapshot. If the program is killed meanwhile, the next start knows what is left by the same sign. */
+export function removeSnapshotFolder(folder: string): void {
+  const tasksPath = path.join(folder, "tasks.json");
+  const id = SNAPSHOT_NAME.exec(folder)?.[1];
+  // The name that stands last in the folder, so it goes last.
+  if (id) runWithFilesystemRetries(() => disk.rename(tasksPath, `${tasksPath}.tmp-${id}`));
+  removeFolderWithRetries(folder);
 }
 
 function isUnfinishedSnapshot(folder: string): boolean {
