@@ -1,7 +1,6 @@
 /** Read-only views over the two documents. What is missing or of the wrong type counts as empty. */
 
-import { isValidCardId } from "./card-id.ts";
-import type { DashboardConfig } from "./dashboard.ts";
+import { type DashboardConfig, isValidCardId } from "./dashboard.ts";
 import { isPlainObject } from "./json.ts";
 import type { ProjectCatalogEntry } from "./task-api.ts";
 import type { StatusRecord, TaskState, TerminalType } from "./tasks.ts";

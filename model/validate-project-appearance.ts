@@ -1,5 +1,4 @@
-import { isValidCardId } from "./card-id.ts";
-import type { DashboardConfig } from "./dashboard.ts";
+import { type DashboardConfig, isValidCardId } from "./dashboard.ts";
 import { isPlainObject, ownMember } from "./json.ts";
 import { collectProjectCatalog, collectReferencedProjectIds } from "./task-selectors.ts";
 import { refuse } from "./task-validation-error.ts";

@@ -1,6 +1,6 @@
 /** The rules for tasks with their dates and attachments. */
 
-import { isValidCardId } from "./card-id.ts";
+import { isValidCardId } from "./dashboard.ts";
 import { isPlainObject } from "./json.ts";
 import { findDatesOutOfOrder } from "./task-dates.ts";
 import { ATTACHMENT_ID_PATTERN, isValidDateOnly, isValidIsoTimestamp, TASK_ID_PATTERN } from "./task-forms.ts";

@@ -1,7 +1,10 @@
 import express, { type ErrorRequestHandler, type RequestHandler } from "express";
 import { classifyAiBridgePublicError } from "./error-classification.ts";
-import { AI_BRIDGE_IMPORT_LIMITS } from "./limits.ts";
 
+export const AI_BRIDGE_IMPORT_LIMITS = {
+  /** Bytes of the JSON body of any AI bridge request. */
+  maxRouteBodyBytes: 2304 * 1024,
+} as const;
 const { maxRouteBodyBytes } = AI_BRIDGE_IMPORT_LIMITS;
 
 /** A request without a JSON body reaches its route with an empty object. */

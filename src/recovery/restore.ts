@@ -1,12 +1,13 @@
 /** Puts an earlier copy of the data in the place of the present ones. */
 
 import { errorCode } from "../../model/coded-error.ts";
-import type { RecoveryApplyRequest, RecoveryApplyResult } from "../../model/recovery.ts";
+import type { RecoveryGateSnapshot } from "../../model/health.ts";
+import type { PublicAuthoritativeResult, RecoveryApplyRequest, RecoveryApplyResult } from "../../model/recovery.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { DataWriteQueueError, getDataWriteQueue } from "../storage/write-queue.ts";
-import { createPublicAuthoritativeResult } from "./authoritative-answer.ts";
 import {
   type AuthoritativeStateService,
+  type AuthoritativeValidationResult,
   createAuthoritativeStateService,
   type ValidationFailure,
   type ValidationSuccess,
@@ -18,10 +19,10 @@ import { classifyFailure } from "./failed-check.ts";
 import type { RecoveryGate } from "./gate.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { createStalePreviewError, RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
-import type { RecoveryParts } from "./recovery-parts.ts";
 import { replaceCurrentPair } from "./replace-pair.ts";
 import { assertAsPreviewed, assertNothingUnresolved, assertSameGate, readApplyRequest } from "./restore-checks.ts";
 import { createLegacyMigrationPreview, createRebasedTargetPair, type RecoveryTargetPair } from "./restore-target.ts";
+import type { RecoveryParts } from "./service.ts";
 
 const OPERATION_TYPE = "unified_restore";
 
@@ -169,6 +170,30 @@ function createUnconfirmedError(
   const details = { transactionId, authoritativeResult: createPublicAuthoritativeResult(verdict, now()) };
   const gateFailure = { primaryState, blockingIssues, authoritativeState };
   return new UnsettledRestoreError("RECOVERY_AUTHORITATIVE_RETRY_FAILED", message, details, gateFailure);
+}
+
+/** The verdict on the restored data as the page learns it. Without the gate's answer it is the verdict alone. */
+function createPublicAuthoritativeResult(
+  { ok, primaryState, blockingIssues, authoritativeState, pair }: AuthoritativeValidationResult,
+  checkedAt: Date,
+  gate?: RecoveryGateSnapshot,
+): PublicAuthoritativeResult {
+  const { config, tasks } = authoritativeState;
+  return {
+    ok,
+    mode: gate?.mode ?? (ok ? "normal" : "recovery"),
+    primaryState: gate?.primaryState ?? primaryState,
+    gateVersion: gate?.gateVersion ?? null,
+    checkedAt: checkedAt.toISOString(),
+    configChecksum: pair?.configChecksum ?? config?.checksum ?? null,
+    tasksChecksum: pair?.tasksChecksum ?? tasks?.checksum ?? null,
+    tasksRevision: pair?.state.revision ?? tasks?.revision ?? null,
+    nextTaskNumber: pair?.state.nextTaskNumber ?? tasks?.nextTaskNumber ?? null,
+    blockingIssues: gate?.blockingIssues ?? blockingIssues,
+    degradedCapabilities: gate?.degradedCapabilities ?? [],
+    capabilities: gate?.capabilities ?? null,
+    authoritativeState,
+  };
 }
 
 /** The gate goes back to where it was, unless the failure has left something that it must tell. */

@@ -4,8 +4,8 @@
  */
 
 import { randomUUID } from "node:crypto";
-import { isValidCardId } from "../../model/card-id.ts";
 import { CodedError } from "../../model/coded-error.ts";
+import { isValidCardId } from "../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, toText } from "../../model/json.ts";
 import { CARDS_PER_WORKSPACE } from "../../model/normalize-config.ts";
 

@@ -3,13 +3,13 @@
  * apply each run it and must agree to the byte, so it knows no clock, no random number and no file.
  */
 
-import { isValidCardId } from "../../model/card-id.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import {
   ALLOWED_CARD_KINDS,
   ALLOWED_PROJECT_STATUSES,
   type CardKind,
   type DashboardConfig,
+  isValidCardId,
 } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject, type JsonObject } from "../../model/json.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
