@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { Route } from "playwright-core";
 import { agreeToProjectChanges, openDashboard } from "./dashboard.ts";
 
 const project = (status: string) => ({ kind: "project", projectMeta: { status, colour: "x" } });
@@ -21,8 +22,14 @@ test("a card's title, icon and project status are edited in place", async (conte
 
   await button("Изменить название карточки").press("Enter");
   await page.keyboard.type("Новый сайт");
+  const heading = card.getByRole("heading", { name: "Новый сайт" });
+  const saveWhenShown = async (route: Route) => {
+    await heading.waitFor();
+    await route.continue();
+  };
+  await page.route("**/api/config", saveWhenShown, { times: 1 });
   await page.keyboard.press("Enter");
-  await card.getByRole("heading", { name: "Новый сайт" }).waitFor();
+  await heading.waitFor();
   assert.equal(await focused(), "Изменить название карточки");
 
   // The press that ends the editing does its own work too, though the card is drawn anew.

@@ -1,6 +1,7 @@
 /** A card's title and icon, edited where they stand. */
 
 import type { CardRecord } from "../../../model/dashboard.ts";
+import { whenReleased } from "../../ui/press.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
 import { focusField } from "../focus-field.ts";
 import { createIconPicker } from "../icon-picker.ts";
@@ -52,15 +53,17 @@ export function createBlockIconPicker(card: CardRecord, blockIndex: number): HTM
   return picker;
 }
 
-/** A failed save is told by the status line. The new text stays on the screen, and goes out with the next save. */
+/** The new text stands there at once. A failed save is told by the status line; the text goes out with the next one. */
 async function saveInlineBlockField(blockIndex: number, field: CardField, text: string): Promise<void> {
   dashboard.activeBlockEditKey = null;
   const value = text.trim() || (field === "title" ? `Карточка ${blockIndex + 1}` : "📦");
   const message = field === "title" ? "Название карточки сохранено" : "Иконка карточки сохранена";
-  await saveAndRender(message, (draft) => {
+  saveAndRender(message, (draft) => {
     const card = getActiveWorkspaceBlock(blockIndex, draft);
     if (card) card[field] = value;
-  }).catch(render);
+  }).catch(() => {});
+  await whenReleased(); // the press that ended the editing has yet to reach its button
+  render();
 }
 
 function stopInlineBlockEdit(): void {
