@@ -7,10 +7,10 @@ import { ensureFolder, parseJsonText, readTextIfExists, serializeJson, writeText
 import { assignMissingCardIds, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { createInitialConfig, normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import { createConfigError } from "./config-save-rules.ts";
+import { type ConfigTransactionOptions, runConfigTransaction } from "./config-transaction.ts";
 import { validateConfigTasksPairTexts } from "./pair-check.ts";
 import { DATA_FOLDER, getPaths, LEGACY_CONFIG_PATH } from "./paths.ts";
 import { createProtectedMigrationSnapshot } from "./snapshots.ts";
-import { type ConfigTransactionOptions, runConfigTransaction } from "./transaction.ts";
 import {
   cleanupStaleTransactionTempFiles,
   recoverIncompleteTransactions,

@@ -1,7 +1,16 @@
+import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { JsonObject } from "../../model/json.ts";
-import { removeFileWithRetries, removeFolderWithRetries, writeJsonAtomic } from "./atomic-json.ts";
+import {
+  checksumText,
+  ensureFolder,
+  removeFileWithRetries,
+  removeFolderWithRetries,
+  writeJsonAtomic,
+  writeTextAtomic,
+} from "./atomic-json.ts";
 import { disk } from "./disk.ts";
+import { getTransactionsFolder } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 
 export const CONFIG_TRANSACTION_VERSION = 1;
@@ -79,13 +88,44 @@ export interface CoordinatedTransactionJournal {
 
 export type TransactionJournal = ConfigTransactionJournal | CoordinatedTransactionJournal;
 
+/** Writes a text from before and one from after the change into the transaction's folder. */
+export type WriteCopies = (
+  previous: [name: string, text: string],
+  next: [name: string, text: string],
+) => TransactionCopies;
+
 /**
- * Writes the first journal. From here on the targets may change, so the copies' names must last before the journal's
- * does, and the journal's name before this returns: a start must never find one without the other.
+ * Makes the folder of a transaction: its copies, then the journal that names them. From here on the targets may change,
+ * so the copies' names must last before the journal's does, and the journal's name before this returns: a start must
+ * never find one without the other.
  */
-export function writeJournal(transactionFolder: string, journal: TransactionJournal): void {
-  disk.flushFolder(transactionFolder);
-  writeJsonAtomic(path.join(transactionFolder, JOURNAL_FILE_NAME), journal, { transactionId: journal.id });
+export function prepareTransaction<Journal extends TransactionJournal>(
+  dataFolder: string,
+  transactionId: string,
+  createJournal: (writeCopies: WriteCopies, createdAt: string) => Journal,
+): { transactionFolder: string; journal: Journal } {
+  const transactionFolder = path.join(getTransactionsFolder(dataFolder), transactionId);
+  if (disk.stat(transactionFolder)) throw new Error(`Transaction уже существует: ${transactionId}`);
+  ensureFolder(transactionFolder);
+  const writeCopy = ([name, text]: [string, string]) => {
+    writeTextAtomic(path.join(transactionFolder, name), text, { transactionId, lasting: false });
+    return { name, checksum: checksumText(text) };
+  };
+  try {
+    const writeCopies: WriteCopies = (previous, next) => ({ previous: writeCopy(previous), next: writeCopy(next) });
+    const journal = createJournal(writeCopies, new Date().toISOString());
+    disk.flushFolder(transactionFolder);
+    writeJsonAtomic(path.join(transactionFolder, JOURNAL_FILE_NAME), journal, { transactionId });
+    return { transactionFolder, journal };
+  } catch (error) {
+    // What a failed preparation leaves is of no use, and would take the last space of a disk that is full.
+    removeTransactionFolder(transactionFolder);
+    throw error;
+  }
+}
+
+export function createTransactionId(): string {
+  return `txn_${randomUUID().replaceAll("-", "")}`;
 }
 
 /**

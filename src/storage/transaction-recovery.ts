@@ -11,8 +11,8 @@ import {
   type TransactionTargetState,
   type WholeTargetState,
 } from "./leftover-transaction.ts";
+import type { ValidatePair } from "./pair-check.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
-import type { ValidatePair } from "./transaction.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,

@@ -1,64 +1,26 @@
-import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import {
-  checksumText,
-  ensureFolder,
-  parseJsonText,
-  removeFileWithRetries,
-  verifyJsonFile,
-  writeTextAtomic,
-} from "./atomic-json.ts";
+import { parseJsonText, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
-import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
+import type { ValidatePair } from "./pair-check.ts";
+import { DATA_FOLDER, getPaths } from "./paths.ts";
 import {
-  ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
   CONFIG_NEXT_FILE_NAME,
   CONFIG_PREVIOUS_FILE_NAME,
-  CONFIG_TRANSACTION_VERSION,
   COORDINATED_TRANSACTION_VERSION,
-  type ConfigPhase,
-  type ConfigTransactionJournal,
-  type ConfigTransactionType,
   type CoordinatedPhase,
   type CoordinatedTransactionJournal,
   type CoordinatedTransactionType,
+  createTransactionId,
   JOURNAL_FILE_NAME,
+  prepareTransaction,
   removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
-  type TransactionCopies,
-  type TransactionJournal,
   updateJournalPhase,
-  writeJournal,
 } from "./transaction-journal.ts";
-
-/** Raises when the two texts are no consistent configuration and task file. */
-export type ValidatePair = (pair: { configText: string; tasksText: string; label: string }) => void;
-
-export interface ConfigTransactionOptions {
-  type: ConfigTransactionType;
-  previousText: string;
-  nextText: string;
-  metadata?: JsonObject;
-  dataFolder?: string;
-  transactionId?: string;
-  /** Called right after each phase is in the journal; a hook that raises makes the transaction fail there. */
-  onPhase?: (phase: ConfigPhase, context: ConfigTransactionContext) => void;
-}
-
-export interface ConfigTransactionContext {
-  dataFolder: string;
-  targetPath: string;
-  transactionFolder: string;
-  transactionId: string;
-  previousText: string;
-  nextText: string;
-  /** The latest journal as written. */
-  journal: ConfigTransactionJournal;
-}
 
 interface PairTexts {
   previousConfigText: string;
@@ -75,7 +37,7 @@ export interface CoordinatedTransactionOptions extends PairTexts {
   dataFolder?: string;
   transactionId?: string;
   validatePair?: ValidatePair;
-  /** As for a configuration-only transaction. */
+  /** Called right after each phase is in the journal; a hook that raises makes the transaction fail there. */
   onPhase?: (phase: CoordinatedPhase, context: CoordinatedTransactionContext) => void;
   /** False leaves a failed transaction to the next start. */
   rollbackOnError?: boolean;
@@ -91,28 +53,6 @@ export interface CoordinatedTransactionContext extends PairTexts {
   writeTasks: boolean;
   /** The latest journal as written. */
   journal: CoordinatedTransactionJournal;
-}
-
-/**
- * Replaces "config.json" under a journal and returns the new document. A failure leaves the journal to the next start.
- * Like its counterpart for both files, it runs inside the folder's write queue or before the server accepts requests.
- */
-export function runConfigTransaction(options: ConfigTransactionOptions): unknown {
-  const context = createPreparedConfigTransaction(options);
-  const { transactionFolder, transactionId, targetPath, nextText } = context;
-  const enterPhase = (phase: ConfigPhase, added?: Partial<ConfigTransactionJournal>) => {
-    context.journal = updateJournalPhase(transactionFolder, context.journal, phase, added);
-    options.onPhase?.(phase, context);
-  };
-
-  options.onPhase?.("prepared", context);
-  writeTextAtomic(targetPath, nextText, { transactionId });
-  enterPhase("config_committed");
-  verifyJsonFile(targetPath, context.journal.files.next.checksum);
-  enterPhase("verified");
-  enterPhase("completed", { completedAt: new Date().toISOString() });
-  removeTransactionFolder(transactionFolder);
-  return parseJsonText(nextText, "config.json");
 }
 
 /** Replaces "config.json" and "tasks.json" together: both or, after a failure, neither. */
@@ -142,37 +82,6 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
   };
 }
 
-export function createPreparedConfigTransaction(options: ConfigTransactionOptions): ConfigTransactionContext {
-  const { type, previousText, nextText, metadata = {}, dataFolder = DATA_FOLDER } = options;
-  if (!ALLOWED_CONFIG_TRANSACTION_TYPES.includes(type)) {
-    throw new TypeError(`Неподдерживаемый тип config transaction: ${type}`);
-  }
-  assertJsonText(previousText, CONFIG_PREVIOUS_FILE_NAME);
-  assertJsonText(nextText, CONFIG_NEXT_FILE_NAME);
-
-  const transactionId = options.transactionId || createTransactionId();
-  const transactionFolder = createTransactionFolder(dataFolder, transactionId);
-  const journal = prepareJournal(transactionFolder, (createdAt): ConfigTransactionJournal => {
-    const files = writeCopies(transactionFolder, transactionId, {
-      previous: [CONFIG_PREVIOUS_FILE_NAME, previousText],
-      next: [CONFIG_NEXT_FILE_NAME, nextText],
-    });
-    return {
-      transactionVersion: CONFIG_TRANSACTION_VERSION,
-      id: transactionId,
-      type,
-      phase: "prepared",
-      createdAt,
-      updatedAt: createdAt,
-      targetFile: "config.json",
-      files,
-      metadata,
-    };
-  });
-  const { configPath: targetPath } = getPaths(dataFolder);
-  return { dataFolder, targetPath, transactionFolder, transactionId, previousText, nextText, journal };
-}
-
 export function createPreparedConfigTasksTransaction(
   options: CoordinatedTransactionOptions,
 ): CoordinatedTransactionContext {
@@ -181,37 +90,35 @@ export function createPreparedConfigTasksTransaction(
   if (!ALLOWED_COORDINATED_TRANSACTION_TYPES.includes(type)) {
     throw new TypeError(`Неподдерживаемый тип coordinated transaction: ${type}`);
   }
-  assertJsonText(previousConfigText, CONFIG_PREVIOUS_FILE_NAME);
-  assertJsonText(nextConfigText, CONFIG_NEXT_FILE_NAME);
-  assertJsonText(previousTasksText, TASKS_PREVIOUS_FILE_NAME);
-  assertJsonText(nextTasksText, TASKS_NEXT_FILE_NAME);
+  // A start must be able to read them back.
+  parseJsonText(previousConfigText, CONFIG_PREVIOUS_FILE_NAME);
+  parseJsonText(nextConfigText, CONFIG_NEXT_FILE_NAME);
+  parseJsonText(previousTasksText, TASKS_PREVIOUS_FILE_NAME);
+  parseJsonText(nextTasksText, TASKS_NEXT_FILE_NAME);
   validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "previous" });
   validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "next" });
 
   const transactionId = options.transactionId || createTransactionId();
-  const transactionFolder = createTransactionFolder(dataFolder, transactionId);
-  const journal = prepareJournal(transactionFolder, (createdAt): CoordinatedTransactionJournal => {
-    const targets = {
-      "config.json": writeCopies(transactionFolder, transactionId, {
-        previous: [CONFIG_PREVIOUS_FILE_NAME, previousConfigText],
-        next: [CONFIG_NEXT_FILE_NAME, nextConfigText],
-      }),
-      "tasks.json": writeCopies(transactionFolder, transactionId, {
-        previous: [TASKS_PREVIOUS_FILE_NAME, previousTasksText],
-        next: [TASKS_NEXT_FILE_NAME, nextTasksText],
-      }),
-    };
-    return {
+  const { transactionFolder, journal } = prepareTransaction<CoordinatedTransactionJournal>(
+    dataFolder,
+    transactionId,
+    (writeCopies, createdAt) => ({
       transactionVersion: COORDINATED_TRANSACTION_VERSION,
       id: transactionId,
       type,
       phase: "prepared",
       createdAt,
       updatedAt: createdAt,
-      targets,
+      targets: {
+        "config.json": writeCopies(
+          [CONFIG_PREVIOUS_FILE_NAME, previousConfigText],
+          [CONFIG_NEXT_FILE_NAME, nextConfigText],
+        ),
+        "tasks.json": writeCopies([TASKS_PREVIOUS_FILE_NAME, previousTasksText], [TASKS_NEXT_FILE_NAME, nextTasksText]),
+      },
       metadata,
-    };
-  });
+    }),
+  );
   const { configPath, tasksPath } = getPaths(dataFolder);
   return {
     dataFolder,
@@ -314,47 +221,4 @@ function enterPhase(
 ): void {
   context.journal = updateJournalPhase(context.transactionFolder, context.journal, phase, added);
   onPhase?.(phase, context);
-}
-
-export function createTransactionId(): string {
-  return `txn_${randomUUID().replaceAll("-", "")}`;
-}
-
-/** Refuses a text that a start could not read back, before anything is written. */
-function assertJsonText(text: string, label: string): void {
-  parseJsonText(text, label);
-}
-
-function createTransactionFolder(dataFolder: string, transactionId: string): string {
-  const folder = path.join(getTransactionsFolder(dataFolder), transactionId);
-  if (disk.stat(folder)) throw new Error(`Transaction уже существует: ${transactionId}`);
-  ensureFolder(folder);
-  return folder;
-}
-
-/** What a failed preparation leaves is of no use, and would take the last space of a disk that is full. */
-function prepareJournal<Journal extends TransactionJournal>(
-  transactionFolder: string,
-  writeCopies: (createdAt: string) => Journal,
-): Journal {
-  try {
-    const journal = writeCopies(new Date().toISOString());
-    writeJournal(transactionFolder, journal);
-    return journal;
-  } catch (error) {
-    removeTransactionFolder(transactionFolder);
-    throw error;
-  }
-}
-
-function writeCopies(
-  transactionFolder: string,
-  transactionId: string,
-  copies: Record<"previous" | "next", [name: string, text: string]>,
-): TransactionCopies {
-  const write = ([name, text]: [string, string]) => {
-    writeTextAtomic(path.join(transactionFolder, name), text, { transactionId, lasting: false });
-    return { name, checksum: checksumText(text) };
-  };
-  return { previous: write(copies.previous), next: write(copies.next) };
 }

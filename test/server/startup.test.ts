@@ -13,7 +13,7 @@ const dataFolder = path.join(parent, "data");
 process.env.TAMSEL_QUILLET_DATA_DIR = dataFolder;
 process.env.TAMSEL_QUILLET_LEGACY_CONFIG_PATH = path.join(parent, "old-config.json");
 const { createStartupService, runApplicationStartup } = await import("../../src/recovery/startup.ts");
-const { createPreparedConfigTransaction } = await import("../../src/storage/transaction.ts");
+const { createPreparedConfigTransaction } = await import("../../src/storage/config-transaction.ts");
 const { createTasksStore } = await import("../../src/tasks/store.ts");
 test.after(() => fs.rmSync(parent, { recursive: true, force: true }));
 

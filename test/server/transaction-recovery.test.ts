@@ -8,11 +8,11 @@ import {
   writeJsonAtomic,
   writeTextAtomic,
 } from "../../src/storage/atomic-json.ts";
+import { createPreparedConfigTransaction } from "../../src/storage/config-transaction.ts";
 import { disk, replaceDisk } from "../../src/storage/disk.ts";
 import {
   type CoordinatedTransactionOptions,
   createPreparedConfigTasksTransaction,
-  createPreparedConfigTransaction,
 } from "../../src/storage/transaction.ts";
 import {
   cleanupStaleTransactionTempFiles,

@@ -2,12 +2,9 @@ import assert from "node:assert/strict";
 import path from "node:path";
 import { beforeEach, test } from "node:test";
 import { checksumText, readTextIfExists, writeTextAtomic } from "../../src/storage/atomic-json.ts";
+import { runConfigTransaction } from "../../src/storage/config-transaction.ts";
 import { type Disk, disk, replaceDisk } from "../../src/storage/disk.ts";
-import {
-  type CoordinatedTransactionOptions,
-  runConfigTasksTransaction,
-  runConfigTransaction,
-} from "../../src/storage/transaction.ts";
+import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../../src/storage/transaction.ts";
 import { createMemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
