@@ -19,9 +19,14 @@ export function drawAppTitle(): void {
   heading.parentElement.hidden = isEditing;
   editButton.hidden = !dashboard.isEditMode;
   editor.hidden = !isEditing;
-  // An open input stays, with what has been typed into it.
-  if (isEditing && !editor.hasChildNodes()) editor.append(createTitleInput(title));
-  if (!isEditing) removeTitleInput(editor, editButton);
+  if (isEditing) {
+    // An open input stays, with what has been typed into it.
+    if (!editor.hasChildNodes()) editor.append(createTitleInput(title));
+    return;
+  }
+  const hadFocus = editor.contains(document.activeElement);
+  editor.replaceChildren();
+  if (hadFocus) editButton.focus();
 }
 
 export function editAppTitle(): void {
@@ -50,12 +55,4 @@ async function saveAppTitle(text: string): Promise<void> {
   };
   // The status line tells of a failure; the title then goes out with the next save.
   await saveAndRender("Название панели сохранено", change, { drawFirst: true }).catch(() => {});
-}
-
-function removeTitleInput(editor: HTMLElement, opener: HTMLElement): void {
-  const hadFocus = editor.contains(document.activeElement);
-  dashboard.isDrawing = true;
-  editor.replaceChildren();
-  dashboard.isDrawing = false;
-  if (hadFocus) opener.focus();
 }

@@ -1,5 +1,5 @@
 import { element } from "../ui/element.ts";
-import { focusField } from "./focus-field.ts";
+import { focusField } from "../ui/focus-field.ts";
 import { dashboard } from "./state.ts";
 
 export interface InlineInputOptions {
@@ -24,7 +24,11 @@ export function createInlineInput({ value, placeholder, save, discard }: InlineI
     close(event.key === "Enter" ? () => save(input.value) : discard);
   });
   input.addEventListener("blur", () => {
-    if (!dashboard.isDrawing && !dashboard.isCancellingEditMode) close(() => save(input.value));
+    if (dashboard.isCancellingEditMode) return;
+    queueMicrotask(() => {
+      // A redraw that takes the input from the page takes away its focus too.
+      if (input.isConnected) close(() => save(input.value));
+    });
   });
   focusField(input);
   return input;

@@ -1,11 +1,11 @@
 import type { CardRecord } from "../../model/dashboard.ts";
 import { cancelDrag } from "../ui/drag.ts";
+import { drawSlots, type Slot } from "../ui/slots.ts";
 import { createBlock } from "./cards/card.ts";
 import { createPlaceholderBlock } from "./cards/task-slot.ts";
 import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
 import { drawHeader } from "./header.ts";
 import { applyScrollAfterRender } from "./links/link-scroll.ts";
-import { drawSlots, type Slot } from "./slots.ts";
 import { dashboard } from "./state.ts";
 import { createArchivedWorkspacesPanel, createWorkspaceAddPanel } from "./workspaces/workspace-panels.ts";
 import { createWorkspaceSwitcher } from "./workspaces/workspace-switcher.ts";

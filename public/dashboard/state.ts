@@ -13,8 +13,6 @@ export interface DashboardState {
   isEditMode: boolean;
   /** The control that leaves edit mode without saving is being pressed: an input that loses the focus saves nothing. */
   isCancellingEditMode: boolean;
-  /** Elements are being replaced, which takes the focus from their inputs: those must not save now. */
-  isDrawing: boolean;
   normalModeActive: boolean;
   runtimeCapabilities: RuntimeCapabilities;
   /** Creating, archiving, restoring or deleting a workspace is under way: the controls for it are disabled. */
@@ -50,7 +48,6 @@ export function createDashboardState(): DashboardState {
     lastAuthoritativeConfig: null,
     isEditMode: false,
     isCancellingEditMode: false,
-    isDrawing: false,
     normalModeActive: false,
     runtimeCapabilities: { ...NORMAL_MODE_OFF },
     isChangingWorkspaces: false,

@@ -1,14 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { build } from "esbuild";
-import type * as Slots from "../../public/dashboard/slots.ts";
-import { openPage } from "./browser.ts";
-
-declare const slots: typeof Slots;
+import { openPieces } from "./pieces.ts";
 
 /** Runs in the page: draws a card for each title, and notes in the window's title what it had to draw. */
 function drawCards(titles: Record<string, string>): void {
-  slots.drawSlots(
+  ui.drawSlots(
     "grid",
     Object.entries(titles).map(([key, title]) => ({
       key,
@@ -27,16 +23,11 @@ function drawCards(titles: Record<string, string>): void {
 }
 
 test("what is drawn again keeps its place, and what did not change stays untouched", async (context) => {
-  const { outputFiles } = await build({
-    entryPoints: ["public/dashboard/slots.ts"],
-    bundle: true,
-    write: false,
-    format: "iife",
-    globalName: "slots",
+  const { page } = await openPieces(context);
+  await page.evaluate(() => {
+    document.body.innerHTML = '<div id="grid"></div>';
+    document.title = "";
   });
-  const { page } = await openPage(context, "about:blank");
-  await page.setContent('<div id="grid"></div>');
-  await page.addScriptTag({ content: outputFiles[0]?.text ?? "" });
   await page.evaluate(drawCards, { a: "A", b: "B" });
   await page.evaluate(drawCards, { a: "A", b: "B" });
 

@@ -1,9 +1,9 @@
 import { isDragging, startDrag } from "../../ui/drag.ts";
+import { createHandle, followHandle } from "../../ui/drag-handle.ts";
 import { showIcon } from "../../ui/icons.ts";
+import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { getActiveWorkspaceBlocks } from "../document.ts";
-import { createHandle, followHandle } from "../drag-handle.ts";
-import { makeWay } from "../make-way.ts";
 import { saveAndRender } from "../saving.ts";
 import { resetEditingState } from "../state.ts";
 import { type CardSlot, getProjectCardTargetIndex } from "./card-slots.ts";

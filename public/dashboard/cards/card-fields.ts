@@ -1,9 +1,9 @@
 /** A card's title and icon, edited where they stand. */
 
 import type { CardRecord } from "../../../model/dashboard.ts";
+import { focusField } from "../../ui/focus-field.ts";
 import { whenReleased } from "../../ui/press.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
-import { focusField } from "../focus-field.ts";
 import { createIconPicker } from "../icon-picker.ts";
 import { createInlineInput } from "../inline-input.ts";
 import { render } from "../render.ts";

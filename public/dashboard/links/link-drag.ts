@@ -1,9 +1,9 @@
 import { startDrag } from "../../ui/drag.ts";
+import { createHandle, followHandle } from "../../ui/drag-handle.ts";
 import { element } from "../../ui/element.ts";
+import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
-import { createHandle, followHandle } from "../drag-handle.ts";
-import { makeWay } from "../make-way.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 import { getLinkPlace, type LinkPlace } from "./link-place.ts";

@@ -1,7 +1,7 @@
 import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
+import { focusField } from "../../ui/focus-field.ts";
 import { emoji } from "../../ui/icons.ts";
-import { focusField } from "../focus-field.ts";
 import { createIconPicker } from "../icon-picker.ts";
 
 const DEFAULT_ICON = "🌙";

@@ -1,5 +1,4 @@
 import { keepPlace } from "./keep-place.ts";
-import { dashboard } from "./state.ts";
 
 export interface Slot {
   /** Tells which thing is shown, wherever it stands among the others. */
@@ -24,32 +23,30 @@ const drawnSlots = new WeakMap<Element, Map<string, DrawnSlot>>();
 export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => void): void {
   const parent = document.getElementById(parentId);
   if (!parent) return;
-  const texts = slots.map((slot) => JSON.stringify(slot.data));
-  const drawn = [...(drawnSlots.get(parent) ?? [])];
-  const isShown = ([key, slot]: [string, DrawnSlot], index: number) =>
-    key === slots[index]?.key && slot.data === texts[index];
-  if (drawn.length === slots.length && drawn.every(isShown)) return;
+  const wanted = slots.map((slot) => ({ ...slot, data: JSON.stringify(slot.data) }));
+  const before = drawnSlots.get(parent) ?? new Map<string, DrawnSlot>();
+  const keys = [...before.keys()];
+  const isShown = wanted.every(({ key, data }, index) => key === keys[index] && data === before.get(key)?.data);
+  if (isShown && keys.length === wanted.length) return;
 
   beforeChange?.();
-  const before = drawnSlots.get(parent);
   const now = new Map<string, DrawnSlot>();
   const keptPlaces: (() => void)[] = [];
-  for (const [index, { key, draw }] of slots.entries()) {
-    const data = texts[index] ?? "";
-    const previous = before?.get(key);
-    if (previous?.data === data) {
-      now.set(key, previous);
+  for (const { key, data, draw } of wanted) {
+    const shown = before.get(key);
+    if (shown?.data === data) {
+      now.set(key, shown);
       continue;
     }
-    const restorePlace = previous && keepPlace(previous.element);
-    const element = draw(previous?.element);
+    const restorePlace = shown && keepPlace(shown.element);
+    const element = draw(shown?.element);
     if (restorePlace) keptPlaces.push(() => restorePlace(element));
     now.set(key, { data, element });
   }
   drawnSlots.set(parent, now);
   placeChildren(
     parent,
-    [...now.values()].map(({ element }) => element),
+    Array.from(now.values(), ({ element }) => element),
   );
   for (const restorePlace of keptPlaces) restorePlace();
 }
@@ -57,12 +54,10 @@ export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => 
 /** Makes the elements the content of their parent. Those that stand there already are not touched. */
 export function placeChildren(parent: Element, children: (HTMLElement | false)[]): void {
   const elements = children.filter((child) => child !== false);
-  dashboard.isDrawing = true;
   for (const child of [...parent.children]) {
     if (!elements.includes(child as HTMLElement)) child.remove();
   }
   elements.forEach((element, index) => {
     if (parent.children[index] !== element) parent.insertBefore(element, parent.children[index] ?? null);
   });
-  dashboard.isDrawing = false;
 }

@@ -1,4 +1,4 @@
-import { createIconButton } from "../ui/buttons.ts";
+import { createIconButton } from "./buttons.ts";
 
 export interface DragHandleOptions {
   glyph: string;

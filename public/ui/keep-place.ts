@@ -34,7 +34,7 @@ function isTyped(field: Field): boolean {
   return field.value !== field.defaultValue;
 }
 
-/** The control itself, or the one that says the same in the same row. */
+/** The control itself, or the one that says the same; rows of equal controls are told apart by their `data-row`. */
 function findCounterpart(control: HTMLElement, next: HTMLElement): HTMLElement | undefined {
   if (next.contains(control)) return control;
   const wanted = describe(control);
@@ -50,8 +50,7 @@ function findSuccessor(control: Element, next: HTMLElement): HTMLElement | undef
 }
 
 function describe(control: Element, words = wordsOf(control)): string {
-  const row = control.closest<HTMLElement>("[data-link-index]")?.dataset.linkIndex;
-  return `${row ?? ""} ${words}`;
+  return `${control.closest<HTMLElement>("[data-row]")?.dataset.row ?? ""} ${words}`;
 }
 
 function wordsOf(control: Element): string {
