@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { createServer, type RequestListener, type Server } from "node:http";
 import { fileURLToPath } from "node:url";
 import { errorCode } from "./model/coded-error.ts";
-import { getApp } from "./src/app.ts";
+import { createApp } from "./src/app.ts";
 import { SERVER_BUILD } from "./src/health.ts";
 import { recoveryGate } from "./src/recovery/gate.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
@@ -29,7 +29,7 @@ export function startServer({ startupRunner = runApplicationStartup, app, port =
 } {
   const listeningHost = host || HOST;
   const startupResult = runStartup(startupRunner);
-  const server = createServer(app ?? getApp());
+  const server = createServer(app ?? createApp());
   logStartup(startupResult);
   server.once("listening", () => {
     const address = server.address();

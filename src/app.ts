@@ -66,11 +66,3 @@ export function createApp({
   app.use(answerAiBridgeBodyErrors);
   return app;
 }
-
-let readyApp: Express | undefined;
-
-/** The process's own application, made when it is first asked for. */
-export function getApp(): Express {
-  readyApp ??= createApp();
-  return readyApp;
-}
