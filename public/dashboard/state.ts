@@ -86,6 +86,11 @@ export function closeCardEditors(): void {
   dashboard.activeBlockEditKey = null;
 }
 
+/** While a link is being added to any card, the tools of all cards step aside. */
+export function isAddingLink(): boolean {
+  return dashboard.activeAddBlockIndex !== null;
+}
+
 /** True while something stands open in which the user may have typed. */
 export function isEditing(): boolean {
   return (

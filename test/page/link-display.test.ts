@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { generateLinkLabel } from "../../public/dashboard/links/link-label.ts";
 import {
+  generateLinkLabel,
   getCommandAppBadgeText,
   getFileExtensionBadgeText,
   getLinkSecondaryText,
-} from "../../public/dashboard/links/link-text.ts";
+} from "../../public/dashboard/links/link-display.ts";
 
 test("a label is proposed from an address or a path", () => {
   const cases = [

@@ -3,12 +3,10 @@ import { createIconButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import { connectLinksDropZone } from "../links/link-drag.ts";
-import { createAddLinkPanel, createAddLinkTrigger, createEmptyState, createLinkRow } from "../links/link-rows.ts";
-import { getLinksCountText } from "../links/links-count.ts";
-import { getLinkEditKey } from "../links/open-link-forms.ts";
+import { getLinksCountText } from "../links/link-display.ts";
+import { createLinkList } from "../links/link-list.ts";
 import { createCardNoteButton } from "../notes/note-dialog.ts";
-import { dashboard } from "../state.ts";
+import { dashboard, isAddingLink } from "../state.ts";
 import { createCardSwapButton } from "../swap/swap-dialog.ts";
 import { createBlockDragHandle } from "./card-drag.ts";
 import {
@@ -24,7 +22,7 @@ import { createProjectStatusBadge } from "./project-status.ts";
 
 /**
  * A card of the active workspace at its position from 0, as the current mode shows it. One that is shown already is
- * brought up to date: its list stays where it is, with every row that has not changed.
+ * brought up to date, and keeps its list of links.
  */
 export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLElement): HTMLElement {
   const { isEditMode } = dashboard;
@@ -94,44 +92,4 @@ function createEditButton(field: CardField, blockIndex: number): HTMLElement | f
   const button = createIconButton("✎", EDIT_LABELS[field]);
   button.addEventListener("click", () => startInlineBlockEdit(blockIndex, field));
   return button;
-}
-
-function createLinkList(card: CardRecord, blockIndex: number, shown?: HTMLElement | null): HTMLElement {
-  const { isEditMode } = dashboard;
-  const hasLinks = card.links.length > 0;
-  const list = shown ?? element("div");
-  setAttributes(list, { class: "links", "data-block-index": blockIndex });
-  if (isEditMode) connectLinksDropZone(list, blockIndex);
-  placeChildren(list, [
-    !hasLinks && createEmptyState(blockIndex),
-    ...createLinkRows(card, blockIndex, list),
-    isEditMode && dashboard.activeAddBlockIndex === blockIndex && createAddLinkPanel(blockIndex),
-    isEditMode && hasLinks && !isAddingLink() && createAddLinkTrigger(blockIndex),
-  ]);
-  return list;
-}
-
-/** What each row shows; a form or question under a link belongs to its place. */
-const rowData = new WeakMap<Element, string>();
-
-/** A link that has only moved keeps its row, which a drag has left in the list already. */
-function createLinkRows({ links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
-  const { isEditMode, activeEditLinkKey, pendingDeleteLinkKey, faviconCacheBust } = dashboard;
-  const shownRows = [...list.children] as HTMLElement[];
-  return links.map((link, linkIndex) => {
-    const key = getLinkEditKey(blockIndex, linkIndex);
-    const openKeys = [activeEditLinkKey, pendingDeleteLinkKey].map((openKey) => openKey === key && key);
-    const data = JSON.stringify([link, openKeys, isEditMode, faviconCacheBust]);
-    const shownIndex = shownRows.findIndex((row) => rowData.get(row) === data);
-    const [shown] = shownIndex < 0 ? [] : shownRows.splice(shownIndex, 1);
-    const row = shown ?? createLinkRow(link, blockIndex, linkIndex);
-    setAttributes(row, { "data-block-index": blockIndex, "data-link-index": linkIndex, "data-row": linkIndex });
-    rowData.set(row, data);
-    return row;
-  });
-}
-
-/** While a link is being added to any card, the tools of all cards step aside. */
-function isAddingLink(): boolean {
-  return dashboard.activeAddBlockIndex !== null;
 }

@@ -5,8 +5,8 @@ import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { openLocalLink } from "../requests.ts";
+import { getLinkSecondaryText } from "./link-display.ts";
 import { createLinkIconElement } from "./link-icon.ts";
-import { getLinkSecondaryText } from "./link-text.ts";
 
 /** A link as a button that opens it. */
 export function createLinkButton(link: LinkRecord): HTMLButtonElement {

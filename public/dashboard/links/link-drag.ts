@@ -5,9 +5,9 @@ import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
 import { saveAndRender } from "../saving.ts";
-import { dashboard } from "../state.ts";
-import { getLinkPlace, type LinkPlace } from "./link-place.ts";
-import { createAddLinkTrigger, createEmptyState } from "./link-rows.ts";
+import { dashboard, isAddingLink } from "../state.ts";
+import { createAddLinkTrigger, createEmptyState } from "./add-link.ts";
+import { getLinkEditKey, getLinkPlace, type LinkPlace } from "./link-place.ts";
 
 /** The handle that moves the link of its row within the card and to the others. */
 export function createDragHandle(): HTMLElement {
@@ -27,12 +27,6 @@ export function createDragHandle(): HTMLElement {
     },
   });
   return handle;
-}
-
-/** Lets links be dropped into a card's list. */
-export function connectLinksDropZone(linksElement: HTMLElement, blockIndex: number): void {
-  linksElement.classList.add("links-drop-zone");
-  linksElement.dataset.blockIndex = String(blockIndex);
 }
 
 /** While it is dragged, only the row moves; the document changes with the drop. */
@@ -130,7 +124,7 @@ function syncLiveEmptyState(list: HTMLElement): void {
   const addTrigger = list.querySelector(".link-add-trigger-wrap");
   if (list.querySelector(".link-item")) {
     emptyState?.remove();
-    if (!addTrigger && dashboard.activeAddBlockIndex === null) list.append(createAddLinkTrigger(blockIndex));
+    if (!addTrigger && !isAddingLink()) list.append(createAddLinkTrigger(blockIndex));
   } else {
     addTrigger?.remove();
     if (!emptyState) list.prepend(createEmptyState(blockIndex));
@@ -169,5 +163,5 @@ function moveLink(from: LinkPlace, to: LinkPlace, place = ""): void {
 }
 
 function isAwaitingDeletion({ blockIndex, linkIndex }: LinkPlace): boolean {
-  return dashboard.pendingDeleteLinkKey === `${blockIndex}:${linkIndex}`;
+  return dashboard.pendingDeleteLinkKey === getLinkEditKey(blockIndex, linkIndex);
 }

@@ -1,6 +1,6 @@
 import { element } from "../../ui/element.ts";
+import { generateLinkLabel } from "./link-display.ts";
 import { getLinkFormTexts } from "./link-form-texts.ts";
-import { generateLinkLabel } from "./link-label.ts";
 
 export interface LinkFormField {
   element: HTMLElement;

@@ -5,7 +5,7 @@ import { showIcon } from "../../ui/icons.ts";
 import { getLinkTypeIcon } from "../choices.ts";
 import { dashboard } from "../state.ts";
 import { hasIcon, loadIcon } from "./icon-loader.ts";
-import { getCommandAppBadgeText, getFileExtensionBadgeText } from "./link-text.ts";
+import { getCommandAppBadgeText, getFileExtensionBadgeText } from "./link-display.ts";
 
 /** The site's or the program's own icon where there is one, else a sign or a badge for the kind of link. */
 export function createLinkIconElement(link: LinkRecord): HTMLElement {

@@ -9,3 +9,8 @@ export function getLinkPlace(control: HTMLElement): LinkPlace {
   const { blockIndex, linkIndex } = control.closest<HTMLElement>(".link-item")?.dataset ?? {};
   return { blockIndex: Number(blockIndex), linkIndex: Number(linkIndex) };
 }
+
+/** The link's name among what is open for editing: a place, not a link, so it goes with no link that moves. */
+export function getLinkEditKey(blockIndex: number, linkIndex: number): string {
+  return `${blockIndex}:${linkIndex}`;
+}

@@ -1,9 +1,13 @@
 import { stripOuterQuotes } from "../../../model/link-text.ts";
 import { element } from "../../ui/element.ts";
+import {
+  generateLinkLabel,
+  getCommandAppBadgeText,
+  getFileExtensionBadgeText,
+  getLinkSecondaryText,
+} from "./link-display.ts";
 import { getLinkFormTexts } from "./link-form-texts.ts";
 import { createBadge, createTypeSign } from "./link-icon.ts";
-import { generateLinkLabel } from "./link-label.ts";
-import { getCommandAppBadgeText, getFileExtensionBadgeText, getLinkSecondaryText } from "./link-text.ts";
 
 /** Shows the link's button as it will look, while the link is being typed. No icon is fetched for it. */
 export function createLinkFormPreview(

@@ -6,6 +6,7 @@ import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 import { createLinkFormPanel } from "./link-form.ts";
+import { getLinkEditKey } from "./link-place.ts";
 import { requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
 
 /**
@@ -33,10 +34,6 @@ export function toggleEditLinkForm(blockIndex: number, linkIndex: number): void 
   dashboard.activeEditLinkKey = dashboard.activeEditLinkKey === key ? null : key;
   requestScrollToLink(blockIndex, linkIndex);
   render();
-}
-
-export function getLinkEditKey(blockIndex: number, linkIndex: number): string {
-  return `${blockIndex}:${linkIndex}`;
 }
 
 export function createAddLinkPanel(blockIndex: number): HTMLElement {

@@ -7,7 +7,7 @@ import { emoji } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { lockWithoutLifecycle } from "../cards/project-lifecycle.ts";
 import { getArchivedWorkspaces, workspaceContainsProjectCards } from "../document.ts";
-import { getLinksCountText } from "../links/links-count.ts";
+import { getLinksCountText } from "../links/link-display.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";

@@ -1,25 +1,16 @@
 import type { DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
 import { isSameJson } from "../../../model/json.ts";
-import {
-  createButton,
-  createDeleteButton,
-  createIconButton,
-  createSmallButton,
-  labelButton,
-} from "../../ui/buttons.ts";
-import { type Child, element } from "../../ui/element.ts";
-import { icon, roundIcon } from "../../ui/icons.ts";
+import { createDeleteButton, createIconButton, createSmallButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 import { createLinkButton } from "./link-button.ts";
 import { createDragHandle } from "./link-drag.ts";
-import { getLinkPlace } from "./link-place.ts";
+import { getLinkEditKey, getLinkPlace } from "./link-place.ts";
 import { requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
-import { createLinkEditPanel, getLinkEditKey, openAddLinkForm, toggleEditLinkForm } from "./open-link-forms.ts";
-
-export { createAddLinkPanel } from "./open-link-forms.ts";
+import { createLinkEditPanel, toggleEditLinkForm } from "./open-link-forms.ts";
 
 /** A link of a card; in edit mode with the tools to move, change and delete it. */
 export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: number): HTMLElement {
@@ -31,8 +22,6 @@ export function createLinkRow(link: LinkRecord, blockIndex: number, linkIndex: n
     "div",
     {
       class: `link-item ${isDeleted ? "delete-pending" : ""} ${isEdited ? "link-edit-open" : ""}`.trim(),
-      "data-block-index": blockIndex,
-      "data-link-index": linkIndex,
       // Tells the tools of the rows apart for those who hear them.
       role: isEditMode ? "group" : undefined,
       "aria-label": isEditMode ? link.label : null,
@@ -106,34 +95,4 @@ async function deleteLink(blockIndex: number, linkIndex: number): Promise<void> 
 function focusAddButton(blockIndex: number): void {
   const list = document.querySelector(`.links[data-block-index="${blockIndex}"]`);
   list?.querySelector<HTMLElement>(".link-add-trigger, .block-empty-state button")?.focus({ preventScroll: true });
-}
-
-/** Stands in the list of a card without links. */
-export function createEmptyState(blockIndex: number): HTMLElement {
-  if (!dashboard.isEditMode) {
-    return createEmptyBlock(
-      roundIcon("📭"),
-      element("p", { class: "empty-state-title" }, "Карточка пока пустая"),
-      element("p", { class: "empty-state-text" }, "Перейдите в режим редактирования, чтобы добавить ссылки."),
-    );
-  }
-  const addButton = createSmallButton("Добавить первую ссылку");
-  addButton.addEventListener("click", () => openAddLinkForm(blockIndex));
-  return createEmptyBlock(
-    element("p", { class: "empty-state-title" }, "Карточка готова к работе"),
-    element("p", { class: "empty-state-text" }, "Добавь сайт, папку, файл или приложение."),
-    dashboard.activeAddBlockIndex !== blockIndex && addButton,
-  );
-}
-
-function createEmptyBlock(...content: Child[]): HTMLElement {
-  return element("div", { class: "empty-state block-empty-state" }, ...content);
-}
-
-/** Ends the list of a card with links. */
-export function createAddLinkTrigger(blockIndex: number): HTMLElement {
-  const button = createButton("link-add-trigger", icon("＋"), "Добавить ссылку");
-  labelButton(button, "Добавить ссылку");
-  button.addEventListener("click", () => openAddLinkForm(blockIndex));
-  return element("div", { class: "link-add-trigger-wrap" }, button);
 }

@@ -1,0 +1,35 @@
+import { createButton, createSmallButton, labelButton } from "../../ui/buttons.ts";
+import { type Child, element } from "../../ui/element.ts";
+import { icon, roundIcon } from "../../ui/icons.ts";
+import { dashboard } from "../state.ts";
+import { openAddLinkForm } from "./open-link-forms.ts";
+
+/** Stands in the list of a card without links. */
+export function createEmptyState(blockIndex: number): HTMLElement {
+  if (!dashboard.isEditMode) {
+    return createEmptyBlock(
+      roundIcon("📭"),
+      element("p", { class: "empty-state-title" }, "Карточка пока пустая"),
+      element("p", { class: "empty-state-text" }, "Перейдите в режим редактирования, чтобы добавить ссылки."),
+    );
+  }
+  const addButton = createSmallButton("Добавить первую ссылку");
+  addButton.addEventListener("click", () => openAddLinkForm(blockIndex));
+  return createEmptyBlock(
+    element("p", { class: "empty-state-title" }, "Карточка готова к работе"),
+    element("p", { class: "empty-state-text" }, "Добавь сайт, папку, файл или приложение."),
+    dashboard.activeAddBlockIndex !== blockIndex && addButton,
+  );
+}
+
+function createEmptyBlock(...content: Child[]): HTMLElement {
+  return element("div", { class: "empty-state block-empty-state" }, ...content);
+}
+
+/** Ends the list of a card with links. */
+export function createAddLinkTrigger(blockIndex: number): HTMLElement {
+  const button = createButton("link-add-trigger", icon("＋"), "Добавить ссылку");
+  labelButton(button, "Добавить ссылку");
+  button.addEventListener("click", () => openAddLinkForm(blockIndex));
+  return element("div", { class: "link-add-trigger-wrap" }, button);
+}
