@@ -1,7 +1,12 @@
 import { createButton, createIconButton, labelButton } from "../ui/buttons.ts";
 import { element } from "../ui/element.ts";
 import { emoji } from "../ui/icons.ts";
-import { BLOCK_ICON_PRESETS } from "./choices.ts";
+
+const BLOCK_ICON_PRESETS: readonly string[] = [
+  ...["🌐", "📁", "📄", "⚡", "🧪", "🛠", "📊", "💳"],
+  ...["🎨", "🧠", "🚀", "🐱", "🌙", "⭐", "🔗", "💻"],
+  ...["🧩", "📦", "📝", "🔒", "☁️", "🖼", "🎮", "📚"],
+];
 
 export interface IconPickerOptions {
   className: "block-icon-picker" | "workspace-icon-picker";

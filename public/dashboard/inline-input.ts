@@ -1,5 +1,5 @@
 import { element } from "../ui/element.ts";
-import { focusField } from "../ui/focus-field.ts";
+import { focusField, listenForEnd } from "../ui/fields.ts";
 import { dashboard } from "./state.ts";
 
 export interface InlineInputOptions {
@@ -18,16 +18,13 @@ export function createInlineInput({ value, placeholder, save, discard }: InlineI
     isClosed = true;
     finish();
   };
-  input.addEventListener("keydown", (event) => {
-    if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-    event.preventDefault();
-    close(event.key === "Enter" ? () => save(input.value) : discard);
-  });
+  const finish = () => close(() => save(input.value));
+  listenForEnd(input, finish, () => close(discard));
   input.addEventListener("blur", () => {
     if (dashboard.isCancellingEditMode) return;
     queueMicrotask(() => {
       // A redraw that takes the input from the page takes away its focus too.
-      if (input.isConnected) close(() => save(input.value));
+      if (input.isConnected) finish();
     });
   });
   focusField(input);

@@ -4,7 +4,7 @@ import { drawSlots, type Slot } from "../ui/slots.ts";
 import { createBlock } from "./cards/card.ts";
 import { createPlaceholderBlock } from "./cards/task-slot.ts";
 import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
-import { drawHeader } from "./header.ts";
+import { drawHeader } from "./header/header.ts";
 import { applyScrollAfterRender } from "./links/link-scroll.ts";
 import { dashboard } from "./state.ts";
 import { createArchivedWorkspacesPanel, createWorkspaceAddPanel } from "./workspaces/workspace-panels.ts";

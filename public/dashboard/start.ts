@@ -4,7 +4,7 @@ import { NORMAL_MODE_OFF } from "../runtime/health.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { catchUp } from "./catch-up.ts";
 import { leaveEditMode } from "./edit-mode.ts";
-import { setUpHeader, updateHeaderControls } from "./header.ts";
+import { setUpHeader, updateHeaderControls } from "./header/header.ts";
 import { drawDashboard } from "./layout.ts";
 import { updateConfig, updateTasks } from "./loading.ts";
 import { drawWith } from "./render.ts";

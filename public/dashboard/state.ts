@@ -1,7 +1,7 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { RuntimeCapabilities } from "../global.ts";
 import { NORMAL_MODE_OFF } from "../runtime/health.ts";
-import type { DisplayMode } from "./display-mode.ts";
+import type { DisplayMode } from "./header/display-mode.ts";
 
 /** What the dashboard holds and is doing right now: the one place that its pieces read and write. */
 export interface DashboardState {

@@ -1,7 +1,7 @@
 /** A card's title and icon, edited where they stand. */
 
 import type { CardRecord } from "../../../model/dashboard.ts";
-import { focusField } from "../../ui/focus-field.ts";
+import { focusField } from "../../ui/fields.ts";
 import { whenReleased } from "../../ui/press.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
 import { createIconPicker } from "../icon-picker.ts";

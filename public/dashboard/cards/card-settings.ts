@@ -5,10 +5,10 @@ import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { getProjectStatusConfig } from "../choices.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
 import { saveAndRender } from "../saving.ts";
 import { changeProjects, lockWithoutLifecycle } from "./project-lifecycle.ts";
+import { getProjectStatusConfig } from "./project-status.ts";
 import { createProjectStatusPicker } from "./status-picker.ts";
 
 export function createCardProjectSettings(card: CardRecord, blockIndex: number): HTMLElement {

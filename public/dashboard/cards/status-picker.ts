@@ -4,8 +4,12 @@ import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { turnIntoMenu } from "../../ui/menu.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { getProjectStatusConfig, PROJECT_STATUSES, type ProjectStatusChoice } from "../choices.ts";
-import { describeStatus } from "./project-status.ts";
+import {
+  describeStatus,
+  getProjectStatusConfig,
+  PROJECT_STATUSES,
+  type ProjectStatusChoice,
+} from "./project-status.ts";
 
 /**
  * A menu of the project statuses. It shows the choice at once and takes no other until `change` has ended; when that

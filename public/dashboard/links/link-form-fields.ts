@@ -1,6 +1,6 @@
 import { element } from "../../ui/element.ts";
 import { generateLinkLabel } from "./link-display.ts";
-import { getLinkFormTexts } from "./link-form-texts.ts";
+import { getLinkType } from "./link-types.ts";
 
 export interface LinkFormField {
   element: HTMLElement;
@@ -32,10 +32,10 @@ export function connectTypeHints(
   { label, hint }: LinkFormField,
 ): void {
   const update = () => {
-    const texts = getLinkFormTexts(typeSelect.value);
-    label.textContent = texts.valueLabel;
-    valueInput.placeholder = texts.placeholder;
-    hint.textContent = texts.hint;
+    const type = getLinkType(typeSelect.value);
+    label.textContent = type.valueLabel;
+    valueInput.placeholder = type.placeholder;
+    hint.textContent = type.hint;
   };
   typeSelect.addEventListener("change", update);
   update();

@@ -2,6 +2,7 @@ import type { LinkRecord } from "../../../model/dashboard.ts";
 import { getWebAddress, stripOuterQuotes } from "../../../model/link-text.ts";
 import { createButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
+import { focusField, listenForEnd } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { getErrorMessage } from "../../ui/request.ts";
 import { generateLinkLabel } from "./link-display.ts";
@@ -84,25 +85,14 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
     }
   }
 
-  for (const input of [valueInput, labelInput]) {
-    input.addEventListener("keydown", (event) => {
-      if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-      event.preventDefault();
-      // Enter counts even while the save button is disabled, and then tells what is missing.
-      if (event.key === "Enter") void submit();
-      else onCancel();
-    });
-  }
+  // Enter counts even while the save button is disabled, and then tells what is missing.
+  for (const input of [valueInput, labelInput]) listenForEnd(input, submit, onCancel);
   typeSelect.addEventListener("change", message.clear);
   valueInput.addEventListener("input", updateSaveButton);
   cancelButton.addEventListener("click", onCancel);
   updateSaveButton();
-  const firstInput = initialLink.value === "" ? valueInput : labelInput;
-  queueMicrotask(() => {
-    // The whole form is scrolled into view, which a scroll to its input would disturb.
-    firstInput.focus({ preventScroll: true });
-    firstInput.select();
-  });
+  // The whole form is scrolled into view, which a scroll to its input would disturb.
+  focusField(initialLink.value === "" ? valueInput : labelInput, { preventScroll: true });
 
   const form = element(
     "form",

@@ -2,10 +2,10 @@ import type { LinkRecord } from "../../../model/dashboard.ts";
 import { getExecutablePathFromCommandValue, getWebAddress } from "../../../model/link-text.ts";
 import { element } from "../../ui/element.ts";
 import { showIcon } from "../../ui/icons.ts";
-import { getLinkTypeIcon } from "../choices.ts";
 import { dashboard } from "../state.ts";
 import { hasIcon, loadIcon } from "./icon-loader.ts";
 import { getCommandAppBadgeText, getFileExtensionBadgeText } from "./link-display.ts";
+import { getLinkTypeIcon } from "./link-types.ts";
 
 /** The site's or the program's own icon where there is one, else a sign or a badge for the kind of link. */
 export function createLinkIconElement(link: LinkRecord): HTMLElement {

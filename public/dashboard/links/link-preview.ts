@@ -6,8 +6,8 @@ import {
   getFileExtensionBadgeText,
   getLinkSecondaryText,
 } from "./link-display.ts";
-import { getLinkFormTexts } from "./link-form-texts.ts";
 import { createBadge, createTypeSign } from "./link-icon.ts";
+import { getLinkType } from "./link-types.ts";
 
 /** Shows the link's button as it will look, while the link is being typed. No icon is fetched for it. */
 export function createLinkFormPreview(
@@ -20,7 +20,7 @@ export function createLinkFormPreview(
     const type = typeSelect.value;
     const value = stripOuterQuotes(valueInput.value).trim();
     const label = labelInput.value.trim() || generateLinkLabel(type, value).trim() || "Название ссылки";
-    const secondaryText = getLinkSecondaryText({ type, value }) || getLinkFormTexts(type).choice;
+    const secondaryText = getLinkSecondaryText({ type, value }) || getLinkType(type).description;
     preview.replaceChildren(
       createIcon(type, value),
       element("span", { class: "link-button-text" }, label),

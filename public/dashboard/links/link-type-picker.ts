@@ -1,20 +1,21 @@
 import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { LINK_TYPES } from "../choices.ts";
-import { getLinkFormTexts } from "./link-form-texts.ts";
+import { getLinkType, LINK_TYPES } from "./link-types.ts";
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /** Four tiles that act as radio buttons. A hidden list holds the chosen type and tells of every change. */
 export function createLinkTypePicker(value: string): { element: HTMLElement; select: HTMLSelectElement } {
-  const select = createSelect(value);
+  const options = LINK_TYPES.map((type) => element("option", { value: type.value }, type.label));
+  const select = element("select", { hidden: true }, ...options);
+  select.value = getLinkType(value).value;
   const buttons = LINK_TYPES.map((type) =>
     createButton(
       "link-type-choice",
       icon(type.icon),
-      element("span", { class: "link-type-choice-title" }, type.shortLabel),
-      element("span", { class: "link-type-choice-text" }, getLinkFormTexts(type.value).choice),
+      element("span", { class: "link-type-choice-title" }, type.label),
+      element("span", { class: "link-type-choice-text" }, type.description),
     ),
   );
 
@@ -47,15 +48,4 @@ export function createLinkTypePicker(value: string): { element: HTMLElement; sel
   showChosen();
   const group = { class: "link-type-picker", role: "radiogroup", "aria-label": "Тип ссылки", onkeydown: chooseByKey };
   return { element: element("div", group, ...buttons, select), select };
-}
-
-/** A type that the list doesn't have leaves it on its first one. */
-function createSelect(value: string): HTMLSelectElement {
-  const options = LINK_TYPES.map((type) => element("option", { value: type.value }, type.label));
-  const select = element("select", { hidden: true }, ...options);
-  select.selectedIndex = Math.max(
-    0,
-    LINK_TYPES.findIndex((type) => type.value === value),
-  );
-  return select;
 }

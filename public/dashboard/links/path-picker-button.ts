@@ -2,24 +2,23 @@ import type { LinkType } from "../../../model/dashboard.ts";
 import { createSmallButton, labelButton } from "../../ui/buttons.ts";
 import { icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { getLinkTypeIcon } from "../choices.ts";
 import { selectLocalPath } from "../requests.ts";
-import { getLinkFormTexts } from "./link-form-texts.ts";
+import { getLinkType } from "./link-types.ts";
 
-/** Fills the value with a path that the user picks in the system's own window. Web addresses have no use for it. */
+/** Fills the value with a path that the user picks in the system's own window. */
 export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput: HTMLInputElement): HTMLButtonElement {
   const button = createSmallButton("");
   let isPicking = false;
 
   function update(): void {
-    const { pick, valueLabel } = getLinkFormTexts(typeSelect.value);
+    const { pick, valueLabel, icon: sign } = getLinkType(typeSelect.value);
     button.hidden = !pick;
     button.disabled = isPicking;
     if (!pick) return;
     if (isPicking) {
       button.replaceChildren("Открываю...");
     } else if (valueInput.value.trim() === "") {
-      button.replaceChildren(icon(getLinkTypeIcon(typeSelect.value)), pick);
+      button.replaceChildren(icon(sign), pick);
       labelButton(button, pick);
     } else {
       button.replaceChildren("Изменить");

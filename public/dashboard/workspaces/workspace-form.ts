@@ -1,6 +1,6 @@
 import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { focusField } from "../../ui/focus-field.ts";
+import { focusField, listenForEnd } from "../../ui/fields.ts";
 import { emoji } from "../../ui/icons.ts";
 import { createIconPicker } from "../icon-picker.ts";
 
@@ -39,11 +39,8 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
   iconButton.addEventListener("keydown", ({ key }) => key === "Escape" && isPickerOpen() && togglePicker(false));
   saveButton.addEventListener("click", save);
   cancelButton.addEventListener("click", options.cancel);
-  title.addEventListener("keydown", (event) => {
-    if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-    event.preventDefault();
-    if (event.key === "Enter") void save();
-    else if (options.escapeClosesPickerFirst && isPickerOpen()) togglePicker(false);
+  listenForEnd(title, save, () => {
+    if (options.escapeClosesPickerFirst && isPickerOpen()) togglePicker(false);
     else options.cancel();
   });
   showPicker(options.isPickerOpen);

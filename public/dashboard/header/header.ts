@@ -1,14 +1,14 @@
-import { page } from "../global.ts";
-import { labelButton, setPressed } from "../ui/buttons.ts";
-import { showIcon } from "../ui/icons.ts";
-import { showErrorNotification, showNotification } from "../ui/notifications.ts";
-import { setupThemeToggle } from "../ui/theme.ts";
+import { page } from "../../global.ts";
+import { labelButton, setPressed } from "../../ui/buttons.ts";
+import { showIcon } from "../../ui/icons.ts";
+import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
+import { setupThemeToggle } from "../../ui/theme.ts";
+import { cancelEditMode, markCancelling, toggleEditMode } from "../edit-mode.ts";
+import { render } from "../render.ts";
+import { dashboard } from "../state.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
 import { isDisplayMode, loadDisplayMode, saveDisplayMode } from "./display-mode.ts";
-import { cancelEditMode, markCancelling, toggleEditMode } from "./edit-mode.ts";
 import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
-import { render } from "./render.ts";
-import { dashboard } from "./state.ts";
 
 /** Gives the controls of the header their work; they stand in the page's markup. */
 export function setUpHeader(): void {

@@ -1,7 +1,7 @@
-import { createInlineInput } from "./inline-input.ts";
-import { render } from "./render.ts";
-import { saveAndRender } from "./saving.ts";
-import { closeCardEditors, dashboard } from "./state.ts";
+import { createInlineInput } from "../inline-input.ts";
+import { render } from "../render.ts";
+import { saveAndRender } from "../saving.ts";
+import { closeCardEditors, dashboard } from "../state.ts";
 
 const DEFAULT_TITLE = "Tamsel Quillet";
 

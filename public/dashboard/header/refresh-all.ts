@@ -1,10 +1,10 @@
-import { labelButton } from "../ui/buttons.ts";
-import { showErrorNotification } from "../ui/notifications.ts";
-import { showStatus } from "../ui/status-line.ts";
-import { reloadConfig, updateTasks } from "./loading.ts";
-import { render } from "./render.ts";
-import { type FaviconRefresh, refreshFaviconCache } from "./requests.ts";
-import { dashboard } from "./state.ts";
+import { labelButton } from "../../ui/buttons.ts";
+import { showErrorNotification } from "../../ui/notifications.ts";
+import { showStatus } from "../../ui/status-line.ts";
+import { reloadConfig, updateTasks } from "../loading.ts";
+import { render } from "../render.ts";
+import { type FaviconRefresh, refreshFaviconCache } from "../requests.ts";
+import { dashboard } from "../state.ts";
 
 let isRefreshing = false;
 

@@ -1,4 +1,4 @@
-import { readStoredChoice, storeChoice } from "../ui/stored-choice.ts";
+import { readStoredChoice, storeChoice } from "../../ui/stored-choice.ts";
 
 /** How the links of a card are laid out outside edit mode: big buttons, or a list. */
 export type DisplayMode = "large" | "compact";
