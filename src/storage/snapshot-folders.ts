@@ -2,10 +2,9 @@
 
 import path from "node:path";
 import { isPlainObject, ownMember } from "../../model/json.ts";
-import { readJsonFile } from "./atomic-json.ts";
 import { disk, stampOf } from "./disk.ts";
 import { getPaths, getSortingTime } from "./paths.ts";
-import { readStoredText } from "./stored-text.ts";
+import { StoredText } from "./stored-text.ts";
 
 export const MANIFEST_FILE_NAME = "manifest.json";
 export const SNAPSHOT_FILE_NAMES = ["config.json", "tasks.json"] as const;
@@ -107,8 +106,8 @@ function remember(
 
 function readSnapshotManifest(directoryPath: string): SnapshotManifest | null {
   try {
-    const { value } = readJsonFile(path.join(directoryPath, MANIFEST_FILE_NAME));
-    return isPlainObject(value) ? (value as unknown as SnapshotManifest) : null;
+    const manifest: unknown = JSON.parse(readNow(path.join(directoryPath, MANIFEST_FILE_NAME)).text);
+    return isPlainObject(manifest) ? (manifest as unknown as SnapshotManifest) : null;
   } catch {
     return null;
   }
@@ -119,6 +118,10 @@ function verifySnapshotFile({ directoryPath, manifest }: SnapshotFolder, name: S
   const files: unknown = manifest.files;
   const file = isPlainObject(files) ? ownMember(files, name) : null;
   if (!isPlainObject(file) || file.included !== true) return false;
-  const stored = readStoredText(path.join(directoryPath, name));
-  return stored !== null && stored.checksum === file.checksum;
+  return readNow(path.join(directoryPath, name)).checksum === file.checksum;
+}
+
+/** One that is held by another program is left out. To wait for each would stop every change for half a minute. */
+function readNow(file: string): StoredText {
+  return new StoredText(disk.read(file));
 }

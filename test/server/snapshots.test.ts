@@ -117,6 +117,23 @@ test("snapshots from before the clock was set right make room first", () => {
   assert.deepEqual(removed, ahead.toSorted());
 });
 
+test("nobody waits for a snapshot that another program holds", () => {
+  const held = createOn(1);
+  let attempts = 0;
+  const holdSnapshot = ({ read }: Disk) => ({
+    read(file: string) {
+      if (!file.startsWith(held)) return read(file);
+      attempts += 1;
+      return fail("EBUSY");
+    },
+  });
+  assert.deepEqual(
+    onDisk(holdSnapshot, () => listUnifiedSnapshots({ dataFolder })),
+    [],
+  );
+  assert.equal(attempts, 1);
+});
+
 test("the newest intact snapshot of a reason is found", () => {
   createOn(1, { reason: "task_create" });
   const wanted = createOn(2, { reason: "task_create" });
