@@ -29,7 +29,7 @@ export interface DashboardState {
   activeWorkspaceIconPickerId: string | null;
   isAppTitleEditing: boolean;
   isWorkspaceAddOpen: boolean;
-  activeCardSwapDialogClose: ((confirmed: boolean) => void) | null;
+  activeCardSwapDialogClose: (() => void) | null;
 
   /** What is to be scrolled into view once the cards are drawn. */
   scrollAfterRender: ScrollRequest | null;
@@ -40,31 +40,27 @@ export interface DashboardState {
 export type ScrollRequest =
   { type: "link"; blockIndex: number; linkIndex: number } | { type: "bottom"; blockIndex: number };
 
-export const dashboard: DashboardState = createDashboardState();
-
-export function createDashboardState(): DashboardState {
-  return {
-    currentConfig: null,
-    lastAuthoritativeConfig: null,
-    isEditMode: false,
-    isCancellingEditMode: false,
-    normalModeActive: false,
-    runtimeCapabilities: { ...NORMAL_MODE_OFF },
-    isChangingWorkspaces: false,
-    displayMode: "compact",
-    activeEditLinkKey: null,
-    pendingDeleteLinkKey: null,
-    activeAddBlockIndex: null,
-    activeBlockEditKey: null,
-    activeWorkspaceEditId: null,
-    activeWorkspaceIconPickerId: null,
-    isAppTitleEditing: false,
-    isWorkspaceAddOpen: false,
-    activeCardSwapDialogClose: null,
-    scrollAfterRender: null,
-    faviconCacheBust: "",
-  };
-}
+export const dashboard: DashboardState = {
+  currentConfig: null,
+  lastAuthoritativeConfig: null,
+  isEditMode: false,
+  isCancellingEditMode: false,
+  normalModeActive: false,
+  runtimeCapabilities: { ...NORMAL_MODE_OFF },
+  isChangingWorkspaces: false,
+  displayMode: "compact",
+  activeEditLinkKey: null,
+  pendingDeleteLinkKey: null,
+  activeAddBlockIndex: null,
+  activeBlockEditKey: null,
+  activeWorkspaceEditId: null,
+  activeWorkspaceIconPickerId: null,
+  isAppTitleEditing: false,
+  isWorkspaceAddOpen: false,
+  activeCardSwapDialogClose: null,
+  scrollAfterRender: null,
+  faviconCacheBust: "",
+};
 
 /** Closes every inline editor and form of the dashboard; the next drawing shows it. */
 export function resetEditingState(): void {
@@ -75,7 +71,7 @@ export function resetEditingState(): void {
   dashboard.isWorkspaceAddOpen = false;
   const closeCardSwap = dashboard.activeCardSwapDialogClose;
   dashboard.activeCardSwapDialogClose = null;
-  closeCardSwap?.(false);
+  closeCardSwap?.();
 }
 
 /** Closes what is open for editing in the cards alone. */

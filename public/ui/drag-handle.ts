@@ -23,10 +23,6 @@ export function createHandle({ glyph, label, press, keys }: DragHandleOptions): 
     event.preventDefault();
     move();
   });
-  handle.addEventListener("click", (event) => {
-    event.preventDefault();
-    event.stopPropagation();
-  });
   return handle;
 }
 

@@ -1,32 +1,20 @@
 type Text = string | number;
-type Listeners = {
-  [Name in keyof HTMLElementEventMap as `on${Name}`]?: (event: HTMLElementEventMap[Name]) => void;
-};
 
 /** Attributes by their names in markup. One without a value (null, undefined, false) is left out. */
-export interface Attributes extends Listeners {
+export interface Attributes {
   class?: string | null;
   id?: string;
   title?: string | null;
   role?: string;
   hidden?: boolean;
-  disabled?: boolean;
-  tabindex?: number;
   type?: string;
-  name?: string;
   value?: Text;
   placeholder?: string;
   autocomplete?: string;
   spellcheck?: "true" | "false";
-  contenteditable?: "true" | "false";
-  href?: string;
-  target?: string;
-  rel?: string;
   src?: string;
   alt?: string;
-  loading?: "lazy";
   for?: string;
-  open?: boolean;
   [state: `aria-${string}`]: Text | boolean | null | undefined;
   [data: `data-${string}`]: Text | boolean | null | undefined;
 }
@@ -48,14 +36,9 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
 /** Brings an element's attributes up to date: those without a value go. */
 export function setAttributes(target: HTMLElement, attributes: Attributes): void {
   for (const [name, value] of Object.entries(attributes)) {
-    if (typeof value === "function") target.addEventListener(name.slice(2), value as EventListener);
-    else setAttribute(target, name, value);
+    // States such as aria-pressed say "false" too; other attributes are there or not.
+    const isState = /^(aria|data)-/.test(name);
+    if (value == null || (value === false && !isState)) target.removeAttribute(name);
+    else target.setAttribute(name, value === true && !isState ? "" : String(value));
   }
-}
-
-/** States such as aria-pressed say "false" too; other attributes are there or not. */
-function setAttribute(target: HTMLElement, name: string, value: Text | boolean | null | undefined): void {
-  const isState = /^(aria|data)-/.test(name);
-  if (value == null || (value === false && !isState)) target.removeAttribute(name);
-  else target.setAttribute(name, value === true && !isState ? "" : String(value));
 }

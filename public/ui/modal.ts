@@ -1,8 +1,6 @@
 import { element } from "./element.ts";
+import { fadeOut } from "./fade-out.ts";
 import { openKeyLayer } from "./key-layers.ts";
-
-/** How long a closed dialog takes to fade out. */
-const LEAVING_MS = 160;
 
 export interface ModalOptions {
   /** The dialog itself, with its role and name. */
@@ -44,8 +42,7 @@ export function openModal(options: ModalOptions): () => void {
     isClosed = true;
     closeKeyLayer();
     unlockScrolling();
-    layer.classList.add("is-hidden");
-    setTimeout(() => layer.remove(), LEAVING_MS);
+    void fadeOut(layer);
     // At once: whatever is drawn next finds the focus at its place, and keeps it there.
     const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
     if (hadFocus) (options.returnFocus?.() ?? (opener as HTMLElement | null))?.focus();

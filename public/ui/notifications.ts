@@ -1,5 +1,6 @@
 import { createIconButton } from "./buttons.ts";
 import { element } from "./element.ts";
+import { fadeOut } from "./fade-out.ts";
 import { getErrorMessage } from "./request.ts";
 
 export interface Notification {
@@ -16,7 +17,6 @@ const SIGNS = {
   warning: { glyph: "!", drawing: null, tone: "amber" },
   error: { glyph: "×", drawing: "close", tone: "red" },
 };
-const LEAVING_MS = 180;
 
 /** Tells the user something at the edge of the window. Returns what closes it. */
 export function showNotification(notification: Notification): () => void {
@@ -38,15 +38,8 @@ export function showNotification(notification: Notification): () => void {
   notificationStack().append(shown);
   requestAnimationFrame(() => shown.classList.remove("is-hidden"));
 
-  let timer = duration > 0 ? window.setTimeout(close, duration) : 0;
-  let isClosed = false;
-  function close(): void {
-    if (isClosed) return;
-    isClosed = true;
-    clearTimeout(timer);
-    shown.classList.add("is-hidden");
-    timer = window.setTimeout(() => shown.remove(), LEAVING_MS);
-  }
+  const close = () => void fadeOut(shown);
+  if (duration > 0) setTimeout(close, duration);
   closeButton.addEventListener("click", close);
   return close;
 }

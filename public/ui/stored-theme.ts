@@ -1,12 +1,11 @@
 import { readStoredChoice, storeChoice } from "./stored-choice.ts";
 
-export const THEMES = ["dark", "light"] as const;
-export type Theme = (typeof THEMES)[number];
+export type Theme = "dark" | "light";
 
 const THEME_STORAGE_KEY = "tamselQuillet.theme";
 
 export function isTheme(value: unknown): value is Theme {
-  return THEMES.includes(value as Theme);
+  return value === "dark" || value === "light";
 }
 
 /** Dark unless the user chose otherwise. */

@@ -1,26 +1,15 @@
 import { setPressed } from "./buttons.ts";
 import { showStatus } from "./status-line.ts";
-import { isTheme, readStoredTheme, showTheme, storeTheme, type Theme } from "./stored-theme.ts";
+import { isTheme, showTheme, storeTheme, type Theme } from "./stored-theme.ts";
 
-const TRANSITION_MS = 920;
-const TRANSITION_CLASSES = ["theme-is-transitioning", "theme-to-light", "theme-to-dark"];
-
-/** The theme that the page shows now. */
-export function currentTheme(): Theme {
-  const shown = document.documentElement.dataset.theme;
-  return isTheme(shown) ? shown : readStoredTheme();
-}
-
-export function applyTheme(
-  theme: Theme,
-  options: { persist?: boolean; announce?: boolean; animate?: boolean } = {},
-): void {
-  const previous = currentTheme();
-  showTheme(theme);
-  if (options.animate) startThemeTransition(previous, theme);
-  if (options.persist !== false) storeTheme(theme);
+/** Serves every theme button of the page, whichever screen has drawn it. */
+export function setupThemeToggle(): void {
   syncThemeButtons();
-  if (options.announce) showStatus(theme === "light" ? "Светлая тема включена" : "Тёмная тема включена", "success");
+  document.addEventListener("click", ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>("[data-theme-value]") : null;
+    const theme = button?.dataset.themeValue;
+    if (isTheme(theme) && theme !== currentTheme()) applyTheme(theme);
+  });
 }
 
 /** Marks the button of the current theme, on the page or in a part of it that is not shown yet. */
@@ -33,27 +22,28 @@ export function syncThemeButtons(root: ParentNode | HTMLElement = document): voi
   for (const button of buttons) setPressed(button, button.dataset.themeValue === theme);
 }
 
-/** Serves every theme button of the page, whichever screen has drawn it. Returns what ends it. */
-export function setupThemeToggle(): () => void {
-  const onClick = (event: MouseEvent) => {
-    const button = event.target instanceof Element ? event.target.closest<HTMLElement>("[data-theme-value]") : null;
-    const theme = button?.dataset.themeValue;
-    if (!isTheme(theme) || theme === currentTheme() || button?.matches(":disabled")) return;
-    applyTheme(theme, { announce: true, animate: true });
-  };
-  document.addEventListener("click", onClick);
-  applyTheme(currentTheme(), { persist: false });
-  return () => document.removeEventListener("click", onClick);
+function currentTheme(): Theme {
+  const shown = document.documentElement.dataset.theme;
+  return isTheme(shown) ? shown : "dark";
 }
 
+function applyTheme(theme: Theme): void {
+  showTheme(theme);
+  startThemeTransition(theme);
+  storeTheme(theme);
+  syncThemeButtons();
+  showStatus(theme === "light" ? "Светлая тема включена" : "Тёмная тема включена", "success");
+}
+
+const TRANSITION_MS = 920;
+const TRANSITION_CLASSES = ["theme-is-transitioning", "theme-to-light", "theme-to-dark"];
 let transitionTimer = 0;
 
-function startThemeTransition(previous: Theme, next: Theme): void {
-  if (previous === next) return;
+function startThemeTransition(theme: Theme): void {
   const root = document.documentElement;
   clearTimeout(transitionTimer);
   root.classList.remove(...TRANSITION_CLASSES);
   void root.offsetWidth; // lets an animation that still runs start over
-  root.classList.add("theme-is-transitioning", `theme-to-${next}`);
+  root.classList.add("theme-is-transitioning", `theme-to-${theme}`);
   transitionTimer = window.setTimeout(() => root.classList.remove(...TRANSITION_CLASSES), TRANSITION_MS);
 }

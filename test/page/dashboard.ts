@@ -14,6 +14,7 @@ const ICON = '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><re
 
 /** Starts the program on a stored dashboard (members that a test doesn't care for may be missing) and opens its page. */
 export async function openDashboard(test: TestContext, config: object = {}, options: BrowserContextOptions = {}) {
+  const opened = await openPage(test, "about:blank", options); // first, so that it closes before its server ends
   const dataDir = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-"));
   fs.writeFileSync(path.join(dataDir, "config.json"), JSON.stringify(config));
   const program = await startProgram({ dataDir });
@@ -32,7 +33,6 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
     assert.equal(answer.status, 200);
   };
 
-  const opened = await openPage(test, "about:blank", options);
   // Icons of invented sites and programs would each be reported as missing.
   await opened.page.route(/\/api\/(favicon|app-icon)\?/, (route) =>
     route.fulfill({ contentType: "image/svg+xml", body: ICON }),

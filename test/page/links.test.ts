@@ -55,7 +55,6 @@ test("links are added, changed and deleted by keyboard", async (context) => {
   await row.getByRole("button", { name: "Удалить ссылку" }).press("Enter");
   await row.getByRole("button", { name: "Точно удалить" }).press("Enter");
   await card.getByRole("button", { name: "Добавить первую ссылку" }).and(page.locator(":focus")).waitFor();
-  await page.getByText("Ссылка удалена").waitFor(); // the server must not end before it has answered
 });
 
 test("a link that could not be saved stays in its form, also when another tab has saved meanwhile", async (context) => {

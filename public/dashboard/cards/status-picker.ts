@@ -21,7 +21,7 @@ export function createProjectStatusPicker(
 ): HTMLElement {
   let selected = current;
   const summary = element("summary");
-  const options = PROJECT_STATUSES.map((status) => createOption(status, (event) => void choose(status.value, event)));
+  const options = PROJECT_STATUSES.map((status) => createOption(status, () => void choose(status.value)));
   const picker = element(
     "details",
     { class: "project-status-picker" },
@@ -56,8 +56,7 @@ export function createProjectStatusPicker(
     for (const option of options) option.disabled = isSaving;
   }
 
-  async function choose(next: ProjectStatus, event: MouseEvent): Promise<void> {
-    event.stopPropagation();
+  async function choose(next: ProjectStatus): Promise<void> {
     picker.open = false;
     summary.focus();
     const previous = selected;
@@ -77,7 +76,7 @@ export function createProjectStatusPicker(
   return picker;
 }
 
-function createOption(status: ProjectStatusChoice, choose: (event: MouseEvent) => void): HTMLButtonElement {
+function createOption(status: ProjectStatusChoice, choose: () => void): HTMLButtonElement {
   const option = createButton(
     "project-status-option",
     element("span", { class: "tone-dot" }),

@@ -46,6 +46,8 @@ export function createLinkTypePicker(value: string): { element: HTMLElement; sel
   });
   select.addEventListener("change", showChosen);
   showChosen();
-  const group = { class: "link-type-picker", role: "radiogroup", "aria-label": "Тип ссылки", onkeydown: chooseByKey };
-  return { element: element("div", group, ...buttons, select), select };
+  const group = { class: "link-type-picker", role: "radiogroup", "aria-label": "Тип ссылки" };
+  const picker = element("div", group, ...buttons, select);
+  picker.addEventListener("keydown", chooseByKey);
+  return { element: picker, select };
 }

@@ -19,11 +19,7 @@ export function createCardSwapButton(blockIndex: number): HTMLButtonElement {
     lockButton(button, "Создай или восстанови другой workspace для обмена");
     button.setAttribute("aria-label", "Обмен недоступен: нужен ещё один workspace");
   }
-  button.addEventListener("click", (event) => {
-    event.preventDefault();
-    event.stopPropagation();
-    showCardSwapDialog(blockIndex);
-  });
+  button.addEventListener("click", () => showCardSwapDialog(blockIndex));
   return button;
 }
 
@@ -37,7 +33,7 @@ function showCardSwapDialog(blockIndex: number): void {
     showNotification({ type: "warning", title: "Нет другого workspace", message });
   } else {
     closeConfirmDialog();
-    dashboard.activeCardSwapDialogClose?.(false);
+    dashboard.activeCardSwapDialogClose?.();
     openSwapDialog(workspace.id, blockIndex);
   }
 }
@@ -70,8 +66,7 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
     const source = findWorkspace(sourceWorkspaceId);
     const sourceCard = source?.blocks[sourceBlockIndex];
     if (!source || !sourceCard) {
-      setSaving(false);
-      close(false); // another tab has deleted the workspace
+      close(); // another tab has deleted the workspace
       return;
     }
     const targets = getCardSwapTargetWorkspaces(sourceWorkspaceId);
@@ -113,31 +108,33 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
     setSaving(true);
     try {
       await swapCardsBetweenWorkspaces({ sourceWorkspaceId, sourceBlockIndex, targetWorkspaceId, targetBlockIndex });
-      close(true);
+      close();
     } catch (error) {
       console.error(error);
       showErrorNotification(error, "Не удалось обменять карточки.");
-      dashboard.activeCardSwapDialogClose = close;
+      dashboard.activeCardSwapDialogClose = dismiss;
       draw();
       confirmButton.focus();
     }
   }
 
-  function close(isSwapped: boolean): void {
-    if (isSaving && !isSwapped) return;
+  function close(): void {
     dashboard.activeCardSwapDialogClose = null;
     closeModal();
   }
+  function dismiss(): void {
+    if (!isSaving) close();
+  }
 
-  closeButton.addEventListener("click", () => close(false));
-  cancelButton.addEventListener("click", () => close(false));
+  closeButton.addEventListener("click", dismiss);
+  cancelButton.addEventListener("click", dismiss);
   confirmButton.addEventListener("click", () => void confirm());
   draw();
-  dashboard.activeCardSwapDialogClose = close;
+  dashboard.activeCardSwapDialogClose = dismiss;
   const closeModal = openModal({
     dialog,
     initialFocus: closeButton,
-    onDismiss: () => close(false),
+    onDismiss: dismiss,
     returnFocus: () =>
       document.querySelector<HTMLElement>(`#grid > [data-block-index="${sourceBlockIndex}"] .card-swap-button`),
   });
