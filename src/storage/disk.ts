@@ -7,6 +7,8 @@ import { errorCode } from "../../model/coded-error.ts";
  */
 export interface Disk {
   read(file: string): Buffer;
+  /** Whether the file holds just these bytes. To read a large one only for that would take memory again and again. */
+  holds(file: string, contents: Buffer): boolean;
   /** Creates the file (it must not exist), writes it whole and flushes its contents. */
   writeNew(file: string, contents: string | Buffer): void;
   rename(from: string, to: string): void;
@@ -43,8 +45,23 @@ export function stampOf(stat: DiskStat | null): string {
 
 const UNFLUSHABLE_FOLDER_CODES = new Set(["EINVAL", "EBADF", "ENOTSUP", "EPERM", "EACCES"]);
 
+const comparedPiece = Buffer.alloc(64 * 1024);
+
 const realDisk: Disk = {
   read: (file) => fs.readFileSync(file),
+  holds(file, contents) {
+    const descriptor = fs.openSync(file, "r");
+    try {
+      let position = 0;
+      for (let count = -1; count !== 0; position += count) {
+        count = fs.readSync(descriptor, comparedPiece, 0, comparedPiece.length, position);
+        if (!contents.subarray(position, position + count).equals(comparedPiece.subarray(0, count))) return false;
+      }
+      return position === contents.length;
+    } finally {
+      fs.closeSync(descriptor);
+    }
+  },
   writeNew(file, contents) {
     const descriptor = fs.openSync(file, "wx");
     try {

@@ -41,11 +41,14 @@ export function readStoredText(file: string): StoredText | null {
 
 /** Reads the file; a text that it still holds, byte for byte, is given back with all that is known of it. */
 export function readAgain(file: string, known: StoredText | undefined): StoredText | null {
-  const stored = readStoredText(file);
-  return known?.equals(stored) ? known : stored;
+  return known && isStored(file, known) ? known : readStoredText(file);
 }
 
 /** Proves that a file holds what was written. */
 export function verifyStoredText(file: string, written: StoredText): void {
-  if (!written.equals(readStoredText(file))) verifyJsonFile(file, written.checksum);
+  if (!isStored(file, written)) verifyJsonFile(file, written.checksum);
+}
+
+function isStored(file: string, { bytes }: StoredText): boolean {
+  return disk.stat(file) !== null && runWithFilesystemRetries(() => disk.holds(file, bytes));
 }

@@ -58,6 +58,7 @@ export function createMemoryDisk(files: MemoryFiles = new Map([[path.resolve("/"
       if (!contents) throw diskError("EISDIR", file);
       return Buffer.from(contents);
     },
+    holds: (file, contents) => find(file).contents?.equals(contents) ?? false,
     writeNew: (file, contents) => create(file, Buffer.from(contents)),
     rename(from, to) {
       const node = find(from);

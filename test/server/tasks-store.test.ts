@@ -69,7 +69,7 @@ test("a damaged file blocks the store until it is reloaded, one that can't be re
   const store = startStore();
   for (const code of ["EBUSY", "EIO"]) {
     onDisk(
-      () => ({ read: () => fail(code) }),
+      () => ({ read: () => fail(code), holds: () => fail(code) }),
       () => assert.throws(() => store.readTasksContext(), { code }),
     );
   }
