@@ -3,6 +3,7 @@
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { RecoverySourceCounts, RecoverySourceDescriptor, RecoverySourceType } from "../../model/recovery.ts";
+import type { RetryOptions } from "../storage/atomic-json.ts";
 import { disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readFolderStamp } from "../storage/snapshot-folders.ts";
@@ -52,12 +53,15 @@ export function countSources(sources: RecoverySourceDescriptor[]): RecoverySourc
 
 async function listCopies(dataFolder: string): Promise<ListedCopy[]> {
   const copies: ListedCopy[] = [];
+  let retry: RetryOptions | undefined;
   for (const location of findCopies(dataFolder)) {
     const known = verdicts.get(location);
     if (known && known.stamp === readStamp(location)) {
       copies.push({ location, descriptor: known.descriptor });
     } else {
-      const copy = inspect(location);
+      const copy = inspect(location, retry);
+      // Where one copy stays locked, others are too. To wait for each would take half a minute.
+      if (copy && !copy.isFinal) retry = { attempts: 1 };
       if (copy) copies.push({ location, descriptor: copy.descriptor });
       await setImmediate();
     }
@@ -76,11 +80,13 @@ function findCopies(dataFolder: string): string[] {
 }
 
 /** Null when the copy is gone: since it was listed, a change may have pruned it. */
-function inspect(location: string): EarlierCopy | null {
+function inspect(location: string, retry?: RetryOptions): EarlierCopy | null {
   const stat = disk.stat(location);
   if (!stat) return null;
   const stamp = readStamp(location);
-  const copy = stat.isFolder ? inspectSnapshotFolder(location) : inspectDashboardFile(location, stat.modifiedMs);
+  const copy = stat.isFolder
+    ? inspectSnapshotFolder(location, retry)
+    : inspectDashboardFile(location, stat.modifiedMs, retry);
   if (copy.isFinal) verdicts.set(location, { stamp, descriptor: copy.descriptor });
   else verdicts.delete(location);
   return copy;

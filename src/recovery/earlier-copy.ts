@@ -7,7 +7,7 @@ import { normalizeConfig } from "../../model/normalize-config.ts";
 import type { RecoverySourceDescriptor, RecoveryWarning } from "../../model/recovery.ts";
 import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
-import { checksumText } from "../storage/atomic-json.ts";
+import { checksumText, type RetryOptions } from "../storage/atomic-json.ts";
 import { inspectCardIds, validateWorkspaceIds } from "../storage/card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
 import { MANIFEST_FILE_NAME } from "../storage/snapshot-folders.ts";
@@ -47,7 +47,7 @@ export function isHistoryCopyName(name: string): boolean {
   return HISTORY_COPY_NAME.test(name);
 }
 
-export function inspectSnapshotFolder(folder: string): EarlierCopy {
+export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): EarlierCopy {
   const folderName = path.basename(folder);
   let identity: Identity = {
     id: `snapshot-folder:${checksumText(folderName).slice(0, 20)}`,
@@ -58,7 +58,7 @@ export function inspectSnapshotFolder(folder: string): EarlierCopy {
     composition: { config: false, tasks: false },
   };
   try {
-    const { id, backupVersion, createdAt, reason, protected: isProtected, files } = readManifest(folder);
+    const { id, backupVersion, createdAt, reason, protected: isProtected, files } = readManifest(folder, retry);
     const holdsTasks = files["tasks.json"].included;
     identity = {
       id: `snapshot:${id}`,
@@ -75,10 +75,10 @@ export function inspectSnapshotFolder(folder: string): EarlierCopy {
       warnings.push({ code: "RECOVERY_SNAPSHOT_FOLDER_ID_MISMATCH", message });
     }
 
-    const storedConfig = readStoredJson(path.join(folder, "config.json"), files["config.json"].checksum);
+    const storedConfig = readStoredJson(path.join(folder, "config.json"), files["config.json"].checksum, retry);
     if (!holdsTasks) return acceptDashboardOnly(identity, storedConfig, warnings);
     const config = normalizeAndValidateCompleteConfig(storedConfig.value);
-    const storedTasks = readStoredJson(path.join(folder, "tasks.json"), files["tasks.json"].checksum);
+    const storedTasks = readStoredJson(path.join(folder, "tasks.json"), files["tasks.json"].checksum, retry);
     const state = normalizeAndValidateTasksState(storedTasks.value, { config });
     const checksums = { config: storedConfig.stored.checksum, tasks: storedTasks.stored.checksum };
     return accept(identity, { config, rawConfig: storedConfig.value, state, checksums }, warnings);
@@ -88,7 +88,7 @@ export function inspectSnapshotFolder(folder: string): EarlierCopy {
 }
 
 /** "config.backup.json" or one of the history copies in "backups". */
-export function inspectDashboardFile(file: string, modifiedMs: number): EarlierCopy {
+export function inspectDashboardFile(file: string, modifiedMs: number, retry?: RetryOptions): EarlierCopy {
   const fileName = path.basename(file);
   const isHistoryCopy = isHistoryCopyName(fileName);
   const identity: Identity = {
@@ -100,14 +100,14 @@ export function inspectDashboardFile(file: string, modifiedMs: number): EarlierC
     composition: { config: true, tasks: false },
   };
   try {
-    return acceptDashboardOnly(identity, readStoredJson(file), []);
+    return acceptDashboardOnly(identity, readStoredJson(file, undefined, retry), []);
   } catch (error) {
     return reject(identity, error);
   }
 }
 
-function readManifest(folder: string) {
-  const manifest = readStoredText(path.join(folder, MANIFEST_FILE_NAME));
+function readManifest(folder: string, retry?: RetryOptions) {
+  const manifest = readStoredText(path.join(folder, MANIFEST_FILE_NAME), retry);
   if (manifest) return parseRecoveryManifestText(manifest.text);
   const details = { directoryName: path.basename(folder) };
   const message = "Snapshot folder не содержит manifest.json.";

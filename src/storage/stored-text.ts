@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { errorCode } from "../../model/coded-error.ts";
-import { runWithFilesystemRetries, verifyJsonFile } from "./atomic-json.ts";
+import { type RetryOptions, runWithFilesystemRetries, verifyJsonFile } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 
 /** What a file holds, byte for byte. Decoding and hashing a large document take a while: each is done once, if at all. */
@@ -30,9 +30,9 @@ export class StoredText {
 }
 
 /** Null when the file does not exist. */
-export function readStoredText(file: string): StoredText | null {
+export function readStoredText(file: string, retry?: RetryOptions): StoredText | null {
   try {
-    return new StoredText(runWithFilesystemRetries(() => disk.read(file)));
+    return new StoredText(runWithFilesystemRetries(() => disk.read(file), retry));
   } catch (error) {
     if (errorCode(error) === "ENOENT") return null;
     throw error;

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
 import type { RecoverySourceDescriptor } from "../../model/recovery.ts";
 import { parseRecoveryManifestText } from "../../src/recovery/snapshot-manifest.ts";
-import { checksumText, writeTextAtomic } from "../../src/storage/atomic-json.ts";
+import { checksumText, DEFAULT_RETRY_ATTEMPTS, writeTextAtomic } from "../../src/storage/atomic-json.ts";
 import { type Disk, replaceDisk } from "../../src/storage/disk.ts";
 import { createUnifiedSnapshot } from "../../src/storage/snapshots.ts";
 import { createMemoryDisk } from "./memory-disk.ts";
@@ -145,4 +145,22 @@ test("a verdict is remembered only while the copy stays as it is", async (contex
   assert.equal(readCount, 0);
   writeTextAtomic(tasksPath, tasks.replace("Задача", "Забота"));
   assert.equal(await judge(), "RECOVERY_SOURCE_CHECKSUM_MISMATCH");
+});
+
+test("of copies that another program holds, only the first is waited for", async (context) => {
+  writePair({ config, tasks });
+  for (let n = 0; n < 3; n += 1) createUnifiedSnapshot({ dataFolder });
+  const { getCatalog } = startRecovery();
+  let attempts = 0;
+  const restore = replaceDisk((real: Disk) => ({
+    ...real,
+    read() {
+      attempts += 1;
+      throw Object.assign(new Error("held by the test"), { code: "EBUSY" });
+    },
+  }));
+  context.after(restore);
+  const { invalid, total } = (await getCatalog()).counts;
+  assert.equal(invalid, total);
+  assert.equal(attempts, DEFAULT_RETRY_ATTEMPTS + total - 1);
 });
