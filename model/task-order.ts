@@ -64,7 +64,7 @@ export function findMoveRank(
 }
 
 /** The index at which the moved task enters the ordered others. */
-export function findInsertionIndex(
+function findInsertionIndex(
   others: TaskRecord[],
   { beforeTaskId, afterTaskId }: Neighbours,
 ): number | Exclude<PlacementProblem, "no_room"> {

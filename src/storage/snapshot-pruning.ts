@@ -27,12 +27,15 @@ export interface PruningLimits {
   preserveSnapshotIds?: string[];
 }
 
+/** Unprotected snapshots, and the protected ones that routine operations make. */
+type PrunedKind = "automatic" | "operational";
+
 /** Removes the oldest unprotected snapshots and returns their folders. */
 export function rotateAutomaticSnapshots({
   dataFolder,
   ...limits
 }: { dataFolder?: string } & Pick<PruningLimits, "maxAutomaticSnapshots"> = {}): string[] {
-  return removeFolders(surplusAutomatic(readSnapshotFolders(dataFolder), limits));
+  return removeFolders(findSurplus("automatic", readSnapshotFolders(dataFolder), limits));
 }
 
 /** The same for the protected ones that routine operations make. */
@@ -40,7 +43,7 @@ export function rotateOperationalProtectedSnapshots({
   dataFolder,
   ...limits
 }: { dataFolder?: string } & Omit<PruningLimits, "maxAutomaticSnapshots"> = {}): string[] {
-  return removeFolders(surplusOperational(readSnapshotFolders(dataFolder), limits));
+  return removeFolders(findSurplus("operational", readSnapshotFolders(dataFolder), limits));
 }
 
 /**
@@ -50,12 +53,11 @@ export function rotateOperationalProtectedSnapshots({
 export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLimits, dataFolder?: string) {
   const removedSnapshots: string[] = [];
   const removedProtectedSnapshots: string[] = [];
+  const spared = { ...limits, preserveSnapshotIds: [created.id, ...(limits.preserveSnapshotIds ?? [])] };
   try {
-    const chooseAutomatic = (folders: SnapshotFolder[]) => surplusAutomatic(folders, limits, created.id);
-    removeFolders(chooseQuickly(chooseAutomatic, dataFolder), removedSnapshots);
-    if (isOperational(created)) {
-      const chooseOperational = (folders: SnapshotFolder[]) => surplusOperational(folders, limits, created.id);
-      removeFolders(chooseQuickly(chooseOperational, dataFolder), removedProtectedSnapshots);
+    removeFolders(findSurplusQuickly("automatic", spared, dataFolder), removedSnapshots);
+    if (kindOf(created) === "operational") {
+      removeFolders(findSurplusQuickly("operational", spared, dataFolder), removedProtectedSnapshots);
     }
   } catch (error) {
     console.error(createSafeErrorLog("snapshot_pruning", error));
@@ -67,42 +69,29 @@ export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLim
  * To look at every snapshot at every change takes a while. So only what is to go is looked at; if anything about it has
  * changed, the choice is made anew.
  */
-function chooseQuickly(choose: (folders: SnapshotFolder[]) => SnapshotFolder[], dataFolder?: string): SnapshotFolder[] {
-  const surplus = choose(readSnapshotFolders(dataFolder, recallSnapshotFolder));
+function findSurplusQuickly(kind: PrunedKind, limits: PruningLimits, dataFolder?: string): SnapshotFolder[] {
+  const surplus = findSurplus(kind, readSnapshotFolders(dataFolder, recallSnapshotFolder), limits);
   const isUpToDate = surplus.every((folder) => readSnapshotFolder(folder.directoryPath) === folder);
-  return isUpToDate ? surplus : choose(readSnapshotFolders(dataFolder));
+  return isUpToDate ? surplus : findSurplus(kind, readSnapshotFolders(dataFolder), limits);
 }
 
-function surplusAutomatic(
-  folders: SnapshotFolder[],
-  { maxAutomaticSnapshots, preserveSnapshotIds = [] }: PruningLimits,
-  createdId?: string,
-): SnapshotFolder[] {
-  const limit = readLimit(maxAutomaticSnapshots, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT);
-  const automatic = folders.filter(({ manifest }) => manifest.protected !== true);
-  return oldestBeyond(limit, automatic, [createdId, ...preserveSnapshotIds]);
-}
-
-function surplusOperational(
-  folders: SnapshotFolder[],
-  { maxProtectedSnapshots, preserveSnapshotIds = [] }: PruningLimits,
-  createdId?: string,
-): SnapshotFolder[] {
-  const limit = readLimit(maxProtectedSnapshots, DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT);
-  const operational = folders.filter(({ manifest }) => isOperational(manifest));
-  return oldestBeyond(limit, operational, [createdId, ...preserveSnapshotIds]);
-}
-
-function isOperational({ protected: isProtected, reason }: SnapshotManifest): boolean {
-  return isProtected === true && ROTATABLE_PROTECTED_REASONS.includes(reason);
-}
-
-/** Spared snapshots count towards the limit; damaged ones don't and are never removed. */
-function oldestBeyond(limit: number, folders: SnapshotFolder[], sparedIds: (string | undefined)[]): SnapshotFolder[] {
-  if (folders.length <= limit) return [];
-  const intact = folders.filter(isIntact);
+/** The oldest beyond the limit. Spared snapshots count towards it; damaged ones don't and are never removed. */
+function findSurplus(kind: PrunedKind, folders: SnapshotFolder[], limits: PruningLimits): SnapshotFolder[] {
+  const { maxAutomaticSnapshots, maxProtectedSnapshots, preserveSnapshotIds = [] } = limits;
+  const limit =
+    kind === "automatic"
+      ? readLimit(maxAutomaticSnapshots, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT)
+      : readLimit(maxProtectedSnapshots, DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT);
+  const ofKind = folders.filter(({ manifest }) => kindOf(manifest) === kind);
+  if (ofKind.length <= limit) return [];
+  const intact = ofKind.filter(isIntact);
   const surplus = Math.max(0, intact.length - limit);
-  return intact.filter(({ manifest }) => !sparedIds.includes(manifest.id)).slice(0, surplus);
+  return intact.filter(({ manifest }) => !preserveSnapshotIds.includes(manifest.id)).slice(0, surplus);
+}
+
+function kindOf({ protected: isProtected, reason }: SnapshotManifest): PrunedKind | null {
+  if (isProtected !== true) return "automatic";
+  return ROTATABLE_PROTECTED_REASONS.includes(reason) ? "operational" : null;
 }
 
 function readLimit(value: number | undefined, fallback: number): number {
