@@ -1,9 +1,9 @@
 /**
- * The page's global objects, on which its modules publish their operations.
+ * The page's global objects, on which its modules offer one another their operations.
  *
- * A module publishes with `publish("TamselTasks", { store })` when it loads and reaches another one with
- * `page.TamselTasks?.store?.load()`: whatever is not loaded yet, or not at all, is simply not there. Each member has
- * its type here, so that this file is the map of who offers what to whom.
+ * `main.ts` publishes them with `publish("TamselTasks", { store })`. A module reaches another one with
+ * `page.TamselTasks?.store?.load()`: whatever is not loaded yet, or not at all, is simply not there. Each member has its
+ * type here, so that this file is the map of who offers what to whom.
  */
 
 import type { DashboardConfig } from "../model/dashboard.ts";

@@ -1,3 +1,5 @@
+/** The page's start: its modules are published to one another, then the runtime asks the server and shows the dashboard. */
+
 import * as cardNotes from "./dashboard/notes/card-notes.ts";
 import { startDashboard } from "./dashboard/start.ts";
 import { publish } from "./global.ts";
@@ -8,10 +10,13 @@ import { createTasksApi } from "./tasks/api.ts";
 import { TasksApiError } from "./tasks/api-error.ts";
 import { createTaskStore } from "./tasks/store.ts";
 import { renderFatalError } from "./ui/fatal-error.ts";
-import { createMascot } from "./ui/header-kit.ts";
+import { headerKit } from "./ui/header-kit.ts";
+
+publish("TamselSharedHeader", headerKit);
+headerKit.decorateDashboard();
 
 // The start panel stands in the markup; only the hedgehog, who is drawn once for all screens, joins it here.
-document.querySelector("#runtimeScreen .mascot-scene")?.replaceWith(createMascot({ scope: "runtime" }) ?? "");
+document.querySelector("#runtimeScreen .mascot-scene")?.replaceWith(headerKit.createMascot({ scope: "runtime" }) ?? "");
 
 const api = createTasksApi();
 publish("TamselTasks", { TasksApiError, api, store: createTaskStore(api) });

@@ -3,8 +3,8 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { page, type RestoreResult } from "../global.ts";
-import type { DashboardAnswer } from "../ui/request.ts";
 import { render } from "./render.ts";
+import type { DashboardAnswer } from "./requests.ts";
 import { loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
 import { resetEditingState } from "./state.ts";

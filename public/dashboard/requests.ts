@@ -1,15 +1,12 @@
 import type { DashboardConfig, LinkRecord, LinkType } from "../../model/dashboard.ts";
-import {
-  assertNormalMutationAllowed,
-  type DashboardAnswer,
-  requestDashboardAnswer,
-  requestDashboardJson,
-} from "../ui/request.ts";
+import { isPlainObject, type JsonObject } from "../../model/json.ts";
+import { page } from "../global.ts";
+import { PageApiError, type PageApiErrorOptions } from "../ui/api-error.ts";
 
 const JSON_HEADERS = { Accept: "application/json", "Content-Type": "application/json" };
 
 export function loadConfig(): Promise<DashboardAnswer<DashboardConfig>> {
-  return requestDashboardAnswer(
+  return requestDashboardJson(
     "/api/config",
     { headers: { Accept: "application/json" } },
     "Не удалось загрузить config.json",
@@ -22,7 +19,7 @@ export async function saveConfig(
   builtOn: string | null,
 ): Promise<DashboardAnswer<DashboardConfig>> {
   assertNormalMutationAllowed();
-  return requestDashboardAnswer(
+  return requestDashboardJson(
     "/api/config",
     {
       method: "PUT",
@@ -58,9 +55,92 @@ export function refreshFaviconCache(urls: string[]): Promise<FaviconRefresh> {
 
 async function post<Body>(path: string, body: unknown, fallbackMessage: string): Promise<Body> {
   assertNormalMutationAllowed();
-  return requestDashboardJson<Body>(
-    path,
-    { method: "POST", headers: JSON_HEADERS, body: JSON.stringify(body) },
-    fallbackMessage,
-  );
+  const options = { method: "POST", headers: JSON_HEADERS, body: JSON.stringify(body) };
+  return (await requestDashboardJson<Body>(path, options, fallbackMessage)).body;
+}
+
+export class DashboardApiError extends PageApiError {
+  constructor(message: string, options: PageApiErrorOptions = {}) {
+    super(message || "Операция Dashboard API завершилась ошибкой.", "DASHBOARD_API_FAILED", options);
+    this.name = "DashboardApiError";
+  }
+}
+
+/** The body of a successful answer, with the version of the stored document when the server names one. */
+export interface DashboardAnswer<Body> {
+  body: Body;
+  etag: string | null;
+}
+
+/** Sends one request of the dashboard; every refusal is told to the runtime before the caller sees it. */
+export async function requestDashboardJson<Body>(
+  path: string,
+  options: RequestInit = {},
+  fallbackMessage = "",
+): Promise<DashboardAnswer<Body>> {
+  let response: Response;
+  try {
+    response = await fetch(path, options);
+  } catch (cause) {
+    throw new DashboardApiError(fallbackMessage || "Не удалось подключиться к локальному API.", {
+      code: "DASHBOARD_API_NETWORK_ERROR",
+      details: { cause: cause instanceof Error ? cause.message : null },
+      cause,
+    });
+  }
+
+  if (!response.ok) {
+    const error = await createDashboardApiError(response, fallbackMessage);
+    page.TamselRuntime?.handleApiError?.(error);
+    throw error;
+  }
+  if (!response.headers.get("Content-Type")?.includes("application/json")) {
+    throw new DashboardApiError("Локальный API вернул ответ в неожиданном формате.", {
+      code: "DASHBOARD_API_RESPONSE_INVALID",
+      status: response.status,
+    });
+  }
+  return { body: await response.json(), etag: response.headers.get("ETag") };
+}
+
+/** Refuses a change on the page while the server would refuse it, so that nothing is sent. */
+export function assertNormalMutationAllowed(): void {
+  if (page.TamselRuntime?.getState?.().capabilities.normalMutations === true) return;
+  throw new DashboardApiError("Операция недоступна, пока приложение находится в режиме восстановления.", {
+    code: "RECOVERY_GATE_BLOCKED",
+    status: 503,
+    retryable: false,
+  });
+}
+
+/** The dashboard's routes answer with a flat body, the gate's filter with an envelope; both are read. */
+async function createDashboardApiError(response: Response, fallbackMessage: string): Promise<DashboardApiError> {
+  const text = await response.text().catch(() => "");
+  const body = parseObject(text);
+  const nested = isPlainObject(body.error) ? body.error : {};
+  const fact = (name: string) => nested[name] ?? body[name];
+  const message = [nested.message, body.error, body.message, text, fallbackMessage].find(isFilledText);
+
+  return new DashboardApiError(message?.trim() ?? "", {
+    code: nested.code || body.code || "DASHBOARD_API_REQUEST_FAILED",
+    status: response.status,
+    details: fact("details"),
+    mode: fact("mode"),
+    primaryState: fact("primaryState"),
+    gateVersion: fact("gateVersion"),
+    retryable: fact("retryable"),
+  });
+}
+
+function parseObject(text: string): JsonObject {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isPlainObject(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
 }

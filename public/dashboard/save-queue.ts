@@ -9,7 +9,7 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { CardRecord, DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isSameJson } from "../../model/json.ts";
 import { normalizeWorkspacesConfig } from "../../model/normalize-config.ts";
-import { type DashboardAnswer, DashboardApiError } from "../ui/request.ts";
+import { type DashboardAnswer, DashboardApiError } from "./requests.ts";
 
 export interface ConfigCopies {
   currentConfig: DashboardConfig | null;

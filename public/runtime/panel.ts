@@ -1,7 +1,7 @@
 import { page } from "../global.ts";
 import { createButton } from "../ui/buttons.ts";
 import { element, setAttributes } from "../ui/element.ts";
-import { createMascot } from "../ui/header-kit.ts";
+import { headerKit } from "../ui/header-kit.ts";
 import { roundIcon } from "../ui/icons.ts";
 
 export interface RuntimePanel {
@@ -24,7 +24,9 @@ export function showRuntimePanel(panel: RuntimePanel | null): void {
   const isError = panel.kind === "error";
   setAttributes(screen, { role: isError ? "alert" : "status", "data-tone": isError ? "red" : null });
   screen.replaceChildren(
-    isError ? roundIcon("!") : (screen.querySelector(".mascot-scene") ?? createMascot({ scope: "runtime" }) ?? ""),
+    isError
+      ? roundIcon("!")
+      : (screen.querySelector(".mascot-scene") ?? headerKit.createMascot({ scope: "runtime" }) ?? ""),
     element("p", { class: "eyebrow" }, "Tamsel Quillet · Безопасный запуск"),
     element("h1", { class: "screen-title" }, panel.title),
     element("p", { class: "section-text" }, panel.message),

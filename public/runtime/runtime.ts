@@ -1,12 +1,12 @@
 import type { HealthReport } from "../../model/health.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
 import type { RestoreResult, RuntimeCallbacks, RuntimeState, TamselRuntime } from "../global.ts";
-import { getErrorMessage } from "../ui/request.ts";
+import { getErrorMessage } from "../ui/api-error.ts";
 import { DEFAULT_CAPABILITIES, NORMAL_MODE_OFF, normalizeCapabilities, normalizeHealth } from "./health.ts";
 import type { RuntimePanel } from "./panel.ts";
 
 /** Milliseconds between the tries of the start. */
-export const STARTUP_RETRY_DELAYS: readonly number[] = [300, 600, 1200, 2000, 3000];
+const STARTUP_RETRY_DELAYS: readonly number[] = [300, 600, 1200, 2000, 3000];
 
 export interface RuntimeSurroundings {
   getHealth(): Promise<HealthReport>;

@@ -1,4 +1,4 @@
-import { PageApiError, type PageApiErrorOptions } from "../ui/request.ts";
+import { PageApiError, type PageApiErrorOptions } from "../ui/api-error.ts";
 
 /** After these nobody can say yet which data are in force. */
 const UNCERTAIN_RESTORES = [

@@ -8,15 +8,8 @@ export interface QueryState {
   sort: string;
 }
 
-export const FILTER_NAMES = [
-  "statusIds",
-  "priorities",
-  "projectIds",
-  "projectPresence",
-  "datePresence",
-  "attention",
-] as const;
-export type FilterName = (typeof FILTER_NAMES)[number];
+const FILTER_NAMES = ["statusIds", "priorities", "projectIds", "projectPresence", "datePresence", "attention"] as const;
+type FilterName = (typeof FILTER_NAMES)[number];
 
 export function createDefaultQueryState(): QueryState {
   return normalizeQueryState(null);
@@ -25,17 +18,10 @@ export function createDefaultQueryState(): QueryState {
 export function normalizeQueryState(value: unknown): QueryState {
   const query = isPlainObject(value) ? value : {};
   const filters = isPlainObject(query.filters) ? query.filters : {};
-  const listOf = (name: FilterName) => (Array.isArray(filters[name]) ? cloneJson(filters[name]) : []);
+  const lists = FILTER_NAMES.map((name) => [name, Array.isArray(filters[name]) ? cloneJson(filters[name]) : []]);
   return {
     search: typeof query.search === "string" ? query.search : "",
-    filters: {
-      statusIds: listOf("statusIds"),
-      priorities: listOf("priorities"),
-      projectIds: listOf("projectIds"),
-      projectPresence: listOf("projectPresence"),
-      datePresence: listOf("datePresence"),
-      attention: listOf("attention"),
-    },
+    filters: Object.fromEntries(lists),
     sort: typeof query.sort === "string" ? query.sort : "manual",
   };
 }

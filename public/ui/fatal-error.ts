@@ -1,8 +1,8 @@
 import { page } from "../global.ts";
+import { getErrorMessage } from "./api-error.ts";
 import { createButton } from "./buttons.ts";
 import { element } from "./element.ts";
 import { roundIcon } from "./icons.ts";
-import { getErrorMessage } from "./request.ts";
 
 /** Takes the place of the start panel when the page itself can't start. */
 export function renderFatalError(error: unknown): void {

@@ -1,5 +1,5 @@
 import buildSettings from "../../model/build-settings.json" with { type: "json" };
-import { page, publish } from "../global.ts";
+import { page } from "../global.ts";
 import { createIconButton, setPressed } from "./buttons.ts";
 import { element } from "./element.ts";
 import { syncThemeButtons } from "./theme.ts";
@@ -8,7 +8,7 @@ import { syncThemeButtons } from "./theme.ts";
  * The pieces that the headers of all screens share. Mark and mascot are copies of those in the page's own markup, so
  * that they are drawn in one place only. A scope is the name of the screen that asks: "kanban", "ai-bridge", "recovery".
  */
-const headerKit = {
+export const headerKit = {
   createBrand,
   createMascot,
   createThemeToggle,
@@ -20,11 +20,7 @@ const headerKit = {
 
 export type HeaderKit = typeof headerKit;
 
-publish("TamselSharedHeader", headerKit);
-decorateDashboard();
-if (buildSettings.makerUrl) brandCorner()?.setAttribute("href", buildSettings.makerUrl);
-
-export interface OnboardingButtonOptions {
+interface OnboardingButtonOptions {
   screenId?: string;
   getScreenId?: () => string | null | undefined;
   root?: HTMLElement | null;
@@ -36,10 +32,10 @@ export interface OnboardingButtonOptions {
 }
 
 /** A tour button, with the operation that brings it in line with the tours that exist. */
-export type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(): boolean };
+type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(): boolean };
 
 /** A copy of the mark, or nothing when the page has none. */
-export function createBrand({ scope = "" } = {}): HTMLElement | null {
+function createBrand({ scope = "" } = {}): HTMLElement | null {
   const brand = copyOf(brandCorner());
   brand?.classList.replace("dashboard-brand-corner", "tq-global-header-brand");
   brand?.setAttribute("data-tq-brand-scope", scope || "header");
@@ -49,7 +45,7 @@ export function createBrand({ scope = "" } = {}): HTMLElement | null {
 let mascotCopies = 0;
 
 /** A copy of the hedgehog. Its ids are its own: the moon's mask would otherwise go when another copy is hidden. */
-export function createMascot({ scope = "" } = {}): SVGSVGElement | null {
+function createMascot({ scope = "" } = {}): SVGSVGElement | null {
   const mascot = copyOf(mascotScene());
   if (!mascot) return null;
   mascotCopies += 1;
@@ -60,7 +56,7 @@ export function createMascot({ scope = "" } = {}): SVGSVGElement | null {
 }
 
 /** The page-wide click handler serves these buttons like all theme buttons. */
-export function createThemeToggle({ ariaLabel = "", scope = "" } = {}): HTMLElement {
+function createThemeToggle({ ariaLabel = "", scope = "" } = {}): HTMLElement {
   const group = element(
     "div",
     {
@@ -84,7 +80,7 @@ function themeButton(theme: string, glyph: string, title: string, label: string)
   return button;
 }
 
-export function createOnboardingButton(options: OnboardingButtonOptions = {}): OnboardingButton {
+function createOnboardingButton(options: OnboardingButtonOptions = {}): OnboardingButton {
   const title = options.title || "Запустить подсказки этого экрана";
   const screenId = () => String((options.getScreenId ? options.getScreenId() : options.screenId) ?? "").trim();
   const root = () => (options.getRoot ? options.getRoot() : options.root) ?? null;
@@ -109,7 +105,7 @@ export function createOnboardingButton(options: OnboardingButtonOptions = {}): O
 }
 
 /** Puts a prefix before every id below the root, and into every reference to one of them. */
-export function rewriteSvgIds<Root extends Element>(root: Root, prefix: string): Root {
+function rewriteSvgIds<Root extends Element>(root: Root, prefix: string): Root {
   const elements = [...root.querySelectorAll("*")];
   const ids = elements.map(({ id }) => id).filter((id) => id !== "");
   for (const part of elements) {
@@ -124,11 +120,12 @@ export function rewriteSvgIds<Root extends Element>(root: Root, prefix: string):
   return root;
 }
 
-/** Marks the dashboard's own pieces as those that the copies are made from. */
-export function decorateDashboard(): void {
+/** Prepares the dashboard's own pieces, which the copies are made from. */
+function decorateDashboard(): void {
   dashboardHeader()?.classList.add("tq-global-header-dashboard");
   brandCorner()?.classList.add("tq-global-header-brand-source");
   mascotScene()?.classList.add("tq-global-header-mascot-source");
+  if (buildSettings.makerUrl) brandCorner()?.setAttribute("href", buildSettings.makerUrl);
 }
 
 function dashboardHeader(): HTMLElement | null {

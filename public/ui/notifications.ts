@@ -1,7 +1,7 @@
+import { getErrorMessage } from "./api-error.ts";
 import { createIconButton } from "./buttons.ts";
 import { element } from "./element.ts";
 import { fadeOut } from "./fade-out.ts";
-import { getErrorMessage } from "./request.ts";
 
 export interface Notification {
   type?: "info" | "success" | "warning" | "error";

@@ -1,8 +1,8 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson } from "../../model/json.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
+import { DashboardApiError } from "../../public/dashboard/requests.ts";
 import type { ConfigRequests } from "../../public/dashboard/save-queue.ts";
-import { DashboardApiError } from "../../public/ui/request.ts";
 
 /** The configuration's two requests as the server answers them, each only when the test lets it. */
 export function createFakeServer(stored: unknown = {}) {

@@ -6,7 +6,7 @@ test("every copy of the hedgehog has ids of its own, and refers to them", async 
   const { page } = await openPieces(context);
   const copies = await page.evaluate(() =>
     ["kanban", "kanban", "Доска"].map((scope) => {
-      const copy = ui.createMascot({ scope });
+      const copy = ui.headerKit.createMascot({ scope });
       return [
         copy?.dataset.tqMascotScope,
         copy?.querySelector("mask")?.id,

@@ -56,11 +56,10 @@ export function createBlockIconPicker(card: CardRecord, blockIndex: number): HTM
 /** The new text stands there at once. A failed save is told by the status line; the text goes out with the next one. */
 async function saveInlineBlockField(blockIndex: number, field: CardField, text: string): Promise<void> {
   dashboard.activeBlockEditKey = null;
-  const value = text.trim() || (field === "title" ? `Карточка ${blockIndex + 1}` : "📦");
   const message = field === "title" ? "Название карточки сохранено" : "Иконка карточки сохранена";
   saveAndRender(message, (draft) => {
     const card = getActiveWorkspaceBlock(blockIndex, draft);
-    if (card) card[field] = value;
+    if (card) card[field] = text.trim(); // without any, the card gets what a new one has
   }).catch(() => {});
   await whenReleased(); // the press that ended the editing has yet to reach its button
   render();

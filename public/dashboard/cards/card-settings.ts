@@ -6,8 +6,8 @@ import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
+import { changeProjects, lockWithoutLifecycle } from "../project-lifecycle.ts";
 import { saveAndRender } from "../saving.ts";
-import { changeProjects, lockWithoutLifecycle } from "./project-lifecycle.ts";
 import { getProjectStatusConfig } from "./project-status.ts";
 import { createProjectStatusPicker } from "./status-picker.ts";
 

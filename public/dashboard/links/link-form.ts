@@ -1,10 +1,10 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { getWebAddress, stripOuterQuotes } from "../../../model/link-text.ts";
+import { getErrorMessage } from "../../ui/api-error.ts";
 import { createButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { focusField, listenForEnd } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
-import { getErrorMessage } from "../../ui/request.ts";
 import { generateLinkLabel } from "./link-display.ts";
 import { connectAutoLinkLabel, connectTypeHints, createLinkFormField } from "./link-form-fields.ts";
 import { createLinkFormPreview } from "./link-preview.ts";

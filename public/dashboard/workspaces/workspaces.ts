@@ -4,13 +4,11 @@ import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../mo
 import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
 import { showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { changeProjects } from "../cards/project-lifecycle.ts";
 import { findWorkspace, workspaceContainsProjectCards } from "../document.ts";
+import { changeProjects } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
 import { type SaveOptions, saveAndRender } from "../saving.ts";
 import { dashboard, resetEditingState } from "../state.ts";
-
-const DEFAULT_ICON = "🌙";
 
 export async function switchActiveWorkspace(workspaceId: string): Promise<void> {
   const config = dashboard.currentConfig;
@@ -20,7 +18,7 @@ export async function switchActiveWorkspace(workspaceId: string): Promise<void> 
   resetEditingState();
   dashboard.scrollAfterRender = null;
   await saveAndRender(
-    `Workspace: ${nameOf(workspace)}`,
+    `Workspace: ${workspace.title}`,
     (draft) => {
       draft.activeWorkspaceId = workspaceId;
     },
@@ -37,7 +35,7 @@ export async function createWorkspace(title: string, icon: string): Promise<void
   const workspace: WorkspaceRecord = {
     id: createUniqueWorkspaceId(uniqueTitle, config.workspaces.length, takenIds),
     title: uniqueTitle,
-    icon: icon.trim() || DEFAULT_ICON,
+    icon: icon.trim(),
     blocks: normalizeWorkspaceBlocks([]),
   };
   // The panel stays as it is until the workspace exists: after a failure the title need not be typed again.
@@ -64,7 +62,7 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   const workspace = open.find(({ id }) => id === workspaceId);
   if (!workspace) return;
 
-  const name = nameOf(workspace);
+  const name = workspace.title;
   const isConfirmed = await showConfirmDialog({
     tone: "warning",
     title: "Убрать workspace в архив?",
@@ -92,7 +90,7 @@ export async function restoreArchivedWorkspace(workspaceId: string): Promise<voi
 
   resetEditingState();
   await changeWorkspaces(
-    `Workspace восстановлен: ${nameOf(workspace)}`,
+    `Workspace восстановлен: ${workspace.title}`,
     (draft) => {
       setArchived(draft, workspaceId, false);
       draft.activeWorkspaceId = workspaceId;
@@ -135,13 +133,13 @@ export async function saveWorkspaceMeta(workspaceId: string, title: string, icon
   dashboard.activeWorkspaceIconPickerId = null;
   await saveAndRender(`Workspace обновлён: ${uniqueTitle}`, (draft) => {
     const workspace = findWorkspace(workspaceId, draft);
-    if (workspace) Object.assign(workspace, { title: uniqueTitle, icon: icon.trim() || DEFAULT_ICON });
+    if (workspace) Object.assign(workspace, { title: uniqueTitle, icon: icon.trim() });
   });
 }
 
 /** Its projects leave the dashboard, so the tasks that name them are settled in the same step. */
 async function deleteArchivedWorkspaceWithProjects(workspace: WorkspaceRecord): Promise<boolean> {
-  const name = nameOf(workspace);
+  const name = workspace.title;
   const isDeleted = await oneAtATime(() =>
     changeProjects(
       { type: "delete_archived_workspace", workspaceId: workspace.id },
@@ -169,7 +167,7 @@ async function deleteArchivedWorkspaceWithProjects(workspace: WorkspaceRecord): 
 }
 
 async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord): Promise<boolean> {
-  const name = nameOf(workspace);
+  const name = workspace.title;
   const isConfirmed = await showConfirmDialog({
     tone: "danger",
     title: "Удалить workspace навсегда?",
@@ -219,8 +217,4 @@ async function oneAtATime<Result>(change: () => Promise<Result>): Promise<Result
 function setArchived(draft: DashboardConfig, workspaceId: string, archived: boolean): void {
   const workspace = findWorkspace(workspaceId, draft);
   if (workspace) workspace.archived = archived;
-}
-
-function nameOf(workspace: WorkspaceRecord): string {
-  return workspace.title || workspace.id;
 }

@@ -1,12 +1,12 @@
-import { errorCode } from "../../../model/coded-error.ts";
-import type { LifecycleOperation } from "../../../model/task-api.ts";
-import { page } from "../../global.ts";
-import { lockButton } from "../../ui/buttons.ts";
-import { showStatus } from "../../ui/status-line.ts";
-import { readSavedConfig, reloadConfig, updateTasks } from "../loading.ts";
-import { render } from "../render.ts";
-import { saveQueue } from "../saving.ts";
-import { resetEditingState } from "../state.ts";
+import { errorCode } from "../../model/coded-error.ts";
+import type { LifecycleOperation } from "../../model/task-api.ts";
+import { page } from "../global.ts";
+import { lockButton } from "../ui/buttons.ts";
+import { showStatus } from "../ui/status-line.ts";
+import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
+import { render } from "./render.ts";
+import { saveQueue } from "./saving.ts";
+import { resetEditingState } from "./state.ts";
 
 /** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
 export function lockWithoutLifecycle(button: HTMLButtonElement): void {

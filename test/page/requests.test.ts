@@ -3,8 +3,8 @@ import { once } from "node:events";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import test, { type TestContext } from "node:test";
+import { type DashboardApiError, requestDashboardJson } from "../../public/dashboard/requests.ts";
 import { publish } from "../../public/global.ts";
-import { type DashboardApiError, requestDashboardJson } from "../../public/ui/request.ts";
 
 const gate = { mode: "recovery", primaryState: "config_invalid", gateVersion: 7 };
 const json = "application/json; charset=utf-8";
@@ -57,7 +57,7 @@ for (const { what, status, type, body, error } of failures) {
 
 test("a server that is gone is told apart from one that refuses", async (context) => {
   const url = await answerWith(context, 200, json, "{}");
-  assert.deepEqual(await requestDashboardJson(url), {});
+  assert.deepEqual(await requestDashboardJson(url), { body: {}, etag: null });
   const error = { code: "DASHBOARD_API_NETWORK_ERROR", status: 0, message: "Не удалось" };
   await assert.rejects(requestDashboardJson("http://127.0.0.1:1/", {}, "Не удалось"), error);
 });
