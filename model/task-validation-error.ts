@@ -4,5 +4,5 @@ import { CodedError } from "./coded-error.ts";
 export class TaskValidationError extends CodedError {}
 
 export function refuse(code: string, message: string, details: Record<string, unknown> | null = null): never {
-  throw new TaskValidationError(code, message, details, 500);
+  throw new TaskValidationError(code, message, details);
 }

@@ -26,7 +26,7 @@ export class TaskServiceError extends CodedError {
   static override readonly statusCode = 400;
 }
 
-export function serviceError(message: string, code: string, details: unknown = null, statusCode = 400): never {
+export function serviceError(message: string, code: string, details?: unknown, statusCode?: number): never {
   throw new TaskServiceError(code, message, details, statusCode);
 }
 

@@ -16,7 +16,7 @@ export class ProjectLifecycleError extends CodedError {
   static override readonly statusCode = 400;
 }
 
-export function refuse(code: string, message: string, details: unknown = null, statusCode = 400): never {
+export function refuse(code: string, message: string, details?: unknown, statusCode?: number): never {
   throw new ProjectLifecycleError(code, message, details, statusCode);
 }
 
