@@ -56,5 +56,7 @@ function showSaveFailure(error: unknown, isDrawn: boolean): void {
     return;
   }
   if (isDrawn) render();
-  showStatus("Ошибка сохранения", "error", 3600);
+  // What is kept on the page alone must not look saved once the message has gone.
+  const isKept = dashboard.currentConfig !== dashboard.lastAuthoritativeConfig;
+  showStatus("Ошибка сохранения", "error", isKept ? 0 : 3600);
 }

@@ -61,6 +61,14 @@ test("a card's title, icon and project status are edited in place", async (conte
   await page.getByText("Ошибка сохранения").waitFor();
   assert.equal(await picker.innerText(), "Активный\n⌄");
   assert.equal(await card.getAttribute("data-project-status"), "active");
+  // A new title stays, and so does the word that it is not saved.
+  await page.clock.install();
+  await button("Изменить название карточки").click();
+  await page.keyboard.type("Не сохранено");
+  await page.keyboard.press("Enter");
+  await heading.waitFor({ state: "detached" });
+  await page.clock.runFor(10_000);
+  assert.equal(await page.locator(".status").innerText(), "Ошибка сохранения");
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
   // What didn't change was left alone all the while.
   assert.ok(await lastLink?.evaluate((row) => row.parentElement && row.parentElement.scrollTop > 0));
