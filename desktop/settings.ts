@@ -2,9 +2,9 @@ import fs from "node:fs";
 import path from "node:path";
 import { isPlainObject } from "../model/json.ts";
 
-export const SETTINGS_SCHEMA_VERSION = 2;
-export const LAUNCH_MODES = ["desktop", "browser"] as const;
-export const CLOSE_ACTIONS = ["quit", "tray"] as const;
+const SETTINGS_SCHEMA_VERSION = 2;
+const LAUNCH_MODES = ["desktop", "browser"] as const;
+const CLOSE_ACTIONS = ["quit", "tray"] as const;
 
 export type LaunchMode = (typeof LAUNCH_MODES)[number];
 export type CloseAction = (typeof CLOSE_ACTIONS)[number];
@@ -58,7 +58,7 @@ export class DesktopSettingsStore {
   }
 }
 
-export function normalizeSettings(value: unknown): DesktopSettings {
+function normalizeSettings(value: unknown): DesktopSettings {
   const stored = isPlainObject(value) ? value : {};
   return {
     schemaVersion: SETTINGS_SCHEMA_VERSION,

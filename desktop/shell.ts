@@ -8,7 +8,7 @@ import { trayMenu, trayTooltip } from "./tray-menu.ts";
 import { createUpdateController, type UpdateController, type UpdateState } from "./updates.ts";
 
 export const APP_NAME = "Tamsel Quillet";
-export const AUTO_START_ARGUMENT = "--autostart";
+const AUTO_START_ARGUMENT = "--autostart";
 const DATA_FOLDER_ENV = "TAMSEL_QUILLET_DATA_DIR";
 
 export interface ShellOptions {
@@ -85,17 +85,14 @@ export async function startShell({
     }
   }
 
-  function configureDataFolder(): string {
-    const chosen = environment[DATA_FOLDER_ENV];
-    if (chosen?.trim()) return chosen;
-    const folder = runtime.isPackaged
+  function configureDataFolder(): void {
+    if (environment[DATA_FOLDER_ENV]?.trim()) return;
+    environment[DATA_FOLDER_ENV] = runtime.isPackaged
       ? path.join(runtime.userDataFolder(), "quillet-data")
       : path.join(runtime.applicationFolder, "data");
-    environment[DATA_FOLDER_ENV] = folder;
-    return folder;
   }
 
-  async function startLocalServer(): Promise<string> {
+  async function startLocalServer(): Promise<void> {
     const given = environment[DATA_FOLDER_ENV];
     configureDataFolder();
     const { HOST, startServer } = await loadServer();
@@ -106,7 +103,6 @@ export async function startShell({
     const address = server.address();
     if (!address || typeof address !== "object") throw new Error("Локальный сервер не сообщил адрес запуска.");
     localUrl = `http://${HOST}:${address.port}`;
-    return localUrl;
   }
 
   async function completeFirstRun(): Promise<void> {
@@ -125,7 +121,7 @@ export async function startShell({
       firstRunCompleted: true,
       launchMode: answer.button === 1 ? "browser" : "desktop",
     });
-    if (onInstalledWindows) setOpenAtLogin(answer.checked);
+    setOpenAtLogin(answer.checked);
   }
 
   async function openQuillet(): Promise<void> {
@@ -277,9 +273,7 @@ export async function startShell({
     return onInstalledWindows && runtime.opensAtLogin([AUTO_START_ARGUMENT]);
   }
 
-  function setOpenAtLogin(open: boolean): boolean {
-    if (!onInstalledWindows) return false;
-    runtime.setOpensAtLogin([AUTO_START_ARGUMENT], open);
-    return getOpenAtLogin();
+  function setOpenAtLogin(open: boolean): void {
+    if (onInstalledWindows) runtime.setOpensAtLogin([AUTO_START_ARGUMENT], open);
   }
 }

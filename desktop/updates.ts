@@ -1,7 +1,7 @@
 import type { AutoUpdater, MessageAnswer, MessageBox, UpdateInfo } from "./runtime.ts";
 
-export const INITIAL_UPDATE_CHECK_DELAY_MS = 15_000;
-export const UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000;
+const INITIAL_UPDATE_CHECK_DELAY_MS = 15_000;
+const UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000;
 
 export type UpdateStatus = "unsupported" | "idle" | "checking" | "available" | "downloading" | "downloaded" | "error";
 
@@ -201,7 +201,7 @@ export function createUpdateController({
   }
 }
 
-export function normalizeVersion(value: unknown): string | null {
+function normalizeVersion(value: unknown): string | null {
   return typeof value === "string" ? value.trim() || null : null;
 }
 

@@ -3,7 +3,7 @@ import test from "node:test";
 import { startProgram } from "../server/program.ts";
 import { openPage } from "./browser.ts";
 
-test("the dashboard's title, look and edit mode follow the header", async (context) => {
+test("the dashboard's title and edit mode follow the header", async (context) => {
   const program = await startProgram();
   context.after(program.stop);
   const { page } = await openPage(context, program.url);
@@ -39,13 +39,6 @@ test("the dashboard's title, look and edit mode follow the header", async (conte
   await editTitle("Вторая панель");
   await page.click("#editModeToggle");
   await title.getByText("Вторая панель").waitFor();
-
-  await page.click("#displayModeLarge");
-  await page.click("#themeLightButton");
-  await page.getByText("Светлая тема включена").waitFor();
-  await page.reload();
-  await title.getByText("Вторая панель").waitFor();
-  assert.equal(await page.locator('[data-theme="light"] .display-large').count(), 1);
 
   // Whoever walks back up the page by Tab is not led under the header.
   await page.evaluate(() => window.scrollTo(0, 60));

@@ -8,6 +8,7 @@ test("theme and display mode are remembered when the program starts on another p
   for (const program of programs) context.after(program.stop);
   const { page } = await openPage(context, programs[0].url);
   await page.click("#themeLightButton");
+  await page.getByText("Светлая тема включена").waitFor();
   await page.click("#displayModeLarge");
 
   await page.goto(programs[1].url);
