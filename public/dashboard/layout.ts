@@ -2,7 +2,7 @@ import type { CardRecord } from "../../model/dashboard.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { drawSlots, type Slot } from "../ui/slots.ts";
 import { createBlock } from "./cards/card.ts";
-import { createPlaceholderBlock } from "./cards/task-slot.ts";
+import { createPlaceholderBlock } from "./cards/task-widget.ts";
 import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
 import { drawHeader } from "./header/header.ts";
 import { applyScrollAfterRender } from "./links/link-scroll.ts";

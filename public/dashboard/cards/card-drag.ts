@@ -6,7 +6,7 @@ import { showErrorNotification } from "../../ui/notifications.ts";
 import { getActiveWorkspaceBlocks } from "../document.ts";
 import { saveAndRender } from "../saving.ts";
 import { resetEditingState } from "../state.ts";
-import { type CardSlot, getProjectCardTargetIndex } from "./card-slots.ts";
+import { type CardSlot, getProjectCardTargetIndex } from "./card-target.ts";
 
 /** The handle that moves the card at this position among the three of its workspace. */
 export function createBlockDragHandle(blockIndex: number): HTMLElement {

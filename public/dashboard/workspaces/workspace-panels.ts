@@ -15,60 +15,57 @@ import { ADD_WORKSPACE_LABEL } from "./workspace-switcher.ts";
 import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
 
 export function createWorkspaceAddPanel(): HTMLElement {
-  return element(
-    "section",
-    { class: "settings-panel" },
-    element(
-      "div",
-      { class: "form-heading" },
-      element("h2", { class: "form-title" }, "Новый рабочий экран"),
-      element("p", { class: "form-subtitle" }, "Создаст ещё один экран с тремя пустыми карточками."),
-    ),
-    element(
-      "div",
-      { class: "settings-panel-form" },
-      ...createWorkspaceForm({
-        title: "",
-        icon: "",
-        iconLabel: "Выбрать иконку нового workspace",
-        saveLabel: "Создать workspace",
-        isPickerOpen: false,
-        escapeClosesPickerFirst: true,
-        async save(title, icon) {
-          try {
-            await createWorkspace(title, icon);
-            focusAddButton();
-          } catch (error) {
-            showErrorNotification(error, "Не удалось создать workspace.");
-          }
-        },
-        cancel() {
-          dashboard.isWorkspaceAddOpen = false;
-          render();
-          focusAddButton();
-        },
-      }),
-    ),
+  const form = createWorkspaceForm({
+    title: "",
+    icon: "",
+    iconLabel: "Выбрать иконку нового workspace",
+    saveLabel: "Создать workspace",
+    isPickerOpen: false,
+    escapeClosesPickerFirst: true,
+    async save(title, icon) {
+      try {
+        await createWorkspace(title, icon);
+        focusAddButton();
+      } catch (error) {
+        showErrorNotification(error, "Не удалось создать workspace.");
+      }
+    },
+    cancel() {
+      dashboard.isWorkspaceAddOpen = false;
+      render();
+      focusAddButton();
+    },
+  });
+  return createPanel(
+    "Новый рабочий экран",
+    "Создаст ещё один экран с тремя пустыми карточками.",
+    element("div", { class: "settings-panel-form" }, ...form),
   );
 }
 
 export function createArchivedWorkspacesPanel(): HTMLElement {
   const workspaces = getArchivedWorkspaces();
+  const count = element("span", { class: "badge push-end" }, String(workspaces.length));
+  return createPanel(
+    "Архив workspace",
+    "Архивные рабочие экраны скрыты из переключателя, но остаются в config.json.",
+    element("div", { class: "archive-rows" }, ...workspaces.map(createArchiveRow)),
+    count,
+  );
+}
+
+function createPanel(title: string, text: string, content: HTMLElement, count?: HTMLElement): HTMLElement {
   return element(
     "section",
     { class: "settings-panel" },
     element(
       "div",
       { class: "form-heading" },
-      element("h2", { class: "form-title" }, "Архив workspace"),
-      element(
-        "p",
-        { class: "form-subtitle" },
-        "Архивные рабочие экраны скрыты из переключателя, но остаются в config.json.",
-      ),
-      element("span", { class: "badge push-end" }, String(workspaces.length)),
+      element("h2", { class: "form-title" }, title),
+      element("p", { class: "form-subtitle" }, text),
+      count,
     ),
-    element("div", { class: "archive-rows" }, ...workspaces.map(createArchiveRow)),
+    content,
   );
 }
 

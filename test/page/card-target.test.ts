@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { getProjectCardTargetIndex } from "../../public/dashboard/cards/card-slots.ts";
+import { getProjectCardTargetIndex } from "../../public/dashboard/cards/card-target.ts";
 
 const slot = (left: number, width: number) => ({ left, top: 0, width, height: 300 });
 
