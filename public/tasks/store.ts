@@ -5,8 +5,21 @@ import { page, type RuntimeCapabilities } from "../global.ts";
 import type { TasksApi } from "./api.ts";
 import { TasksApiError } from "./api-error.ts";
 import { createDefaultQueryState, normalizeQueryState, type QueryState } from "./query-state.ts";
-import * as snapshots from "./snapshot.ts";
-import { EMPTY_SNAPSHOT, getSummary, normalizeSnapshot, type SnapshotSummary, type TaskSnapshot } from "./snapshot.ts";
+import {
+  cloneSnapshot,
+  deleteTaskFromSnapshot,
+  EMPTY_SNAPSHOT,
+  getBoardStatuses,
+  getSummary,
+  getWorkingStatuses,
+  normalizeSnapshot,
+  replaceProject,
+  replaceSnapshot,
+  replaceTask,
+  replaceWorkflow,
+  type SnapshotSummary,
+  type TaskSnapshot,
+} from "./snapshot.ts";
 
 export interface MutationStatus {
   pending: boolean;
@@ -146,17 +159,17 @@ export function createTaskStore(api: Pick<TasksApi, "getState">) {
     getTask: (taskId: string, snapshot = state.snapshot) => snapshot.tasks.find((task) => task.id === taskId) ?? null,
     getDoneStatus: (snapshot = state.snapshot) => getTerminalStatus(snapshot, "done"),
     getTrashStatus: (snapshot = state.snapshot) => getTerminalStatus(snapshot, "trash"),
-    getWorkingStatuses: (snapshot = state.snapshot) => snapshots.getWorkingStatuses(snapshot),
-    getBoardStatuses: (snapshot = state.snapshot) => snapshots.getBoardStatuses(snapshot),
+    getWorkingStatuses: (snapshot = state.snapshot) => getWorkingStatuses(snapshot),
+    getBoardStatuses: (snapshot = state.snapshot) => getBoardStatuses(snapshot),
     getTasksForStatus: (statusId: string, snapshot = state.snapshot) => getTasksByStatus(snapshot, statusId),
     getSummary: (snapshot = state.snapshot) => getSummary(snapshot),
 
-    cloneSnapshot: (snapshot = state.snapshot) => snapshots.cloneSnapshot(snapshot),
-    replaceSnapshot: snapshots.replaceSnapshot,
-    replaceTask: snapshots.replaceTask,
-    replaceProject: snapshots.replaceProject,
-    replaceWorkflow: snapshots.replaceWorkflow,
-    deleteTaskFromSnapshot: snapshots.deleteTaskFromSnapshot,
+    cloneSnapshot: (snapshot = state.snapshot) => cloneSnapshot(snapshot),
+    replaceSnapshot,
+    replaceTask,
+    replaceProject,
+    replaceWorkflow,
+    deleteTaskFromSnapshot,
   });
 }
 
