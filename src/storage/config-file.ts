@@ -31,7 +31,7 @@ export function getCheckedConfig(file: ConfigFile): DashboardConfig {
   return file.config;
 }
 
-/** Takes note of a document that was written, as it would be read. */
+/** Takes note of a complete document that was written. */
 export function rememberConfig(stored: StoredText, written: DashboardConfig): void {
-  known = { stored, config: normalizeAndValidateCompleteConfig(cloneJson(written)) };
+  known = { stored, config: cloneJson(written) };
 }

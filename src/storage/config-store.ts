@@ -5,6 +5,7 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
 import { recoveryGate } from "../recovery/gate.ts";
 import { ensureFolder, writeTextAtomic } from "./atomic-json.ts";
+import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import { getCheckedConfig, isBlank, readConfigFile, rememberConfig } from "./config-file.ts";
 import { backupConfig, rotateLegacyConfigHistory } from "./config-history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./config-save-rules.ts";
@@ -40,7 +41,9 @@ export function readStoredConfig(): StoredConfig {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw createConfigError(message, "CONFIG_EMPTY", null, 503);
   }
-  return { config: cloneJson(getCheckedConfig(file)), checksum: file.stored.checksum };
+  // Also what was just written may take another form when it is read: a link whose name was blank gets one.
+  const config = normalizeAndValidateCompleteConfig(cloneJson(getCheckedConfig(file)));
+  return { config, checksum: file.stored.checksum };
 }
 
 /** Raises at once what the gate or the queue refuses; the rest comes with the result. */
