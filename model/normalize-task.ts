@@ -139,14 +139,13 @@ function copyRecord(value: unknown): JsonObject {
 }
 
 function setDefault(record: JsonObject, name: string, fallback: unknown): void {
-  if (record[name] === undefined) record[name] = fallback;
+  record[name] = defaultIfUndefined(record[name], fallback);
 }
 
 /** Trims a text member; an absent one takes the fallback, or stays absent when there is none. */
 function setText(record: JsonObject, name: string, fallback?: string | null): void {
-  const value = record[name];
-  if (typeof value === "string") record[name] = value.trim();
-  else if (value === undefined && fallback !== undefined) record[name] = fallback;
+  const value = defaultIfUndefined(trimString(record[name]), fallback);
+  if (value !== undefined) record[name] = value;
 }
 
 function normalizePriority(value: unknown): Priority {

@@ -1,7 +1,7 @@
 /** Read-only views over the two documents. What is missing or of the wrong type counts as empty. */
 
 import { type DashboardConfig, isValidCardId } from "./dashboard.ts";
-import { isPlainObject } from "./json.ts";
+import { isPlainObject, toText } from "./json.ts";
 import type { ProjectCatalogEntry } from "./task-api.ts";
 import type { StatusRecord, TaskState, TerminalType } from "./tasks.ts";
 
@@ -38,8 +38,8 @@ export function collectProjectCatalog(config: DashboardConfig | null | undefined
       if (!isPlainObject(card) || card.kind !== "project" || !isValidCardId(card.id)) continue;
       catalog.set(card.id, {
         id: card.id,
-        title: textOf(card.title),
-        icon: textOf(card.icon),
+        title: toText(card.title).trim(),
+        icon: toText(card.icon).trim(),
         workspaceId: workspace.id,
         archived: Boolean(workspace.archived),
       });
@@ -59,8 +59,4 @@ export function collectReferencedProjectIds(state: Pick<TaskState, "tasks">): Se
 
 function listOf<Entry>(value: Entry[] | undefined): Entry[] {
   return Array.isArray(value) ? value : [];
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
 }
