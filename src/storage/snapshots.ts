@@ -77,11 +77,11 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
       verifyStoredText(path.join(directoryPath, name), texts[name]);
     }
     verifyJsonFile(path.join(directoryPath, MANIFEST_FILE_NAME));
+    rememberSnapshotFolder(directoryPath, manifest);
   } catch (error) {
     removeIgnoringErrors(directoryPath);
     throw error;
   }
-  rememberSnapshotFolder(directoryPath, manifest);
   return { directoryPath, manifest, ...pruneAfterSnapshot(manifest, options, dataFolder) };
 }
 

@@ -49,7 +49,11 @@ test("a snapshot that can't be finished leaves nothing behind", () => {
   const fillUp = ({ rename }: Disk) => ({
     rename: (from: string, to: string) => (to.endsWith("tasks.json") ? fail("ENOSPC") : rename(from, to)),
   });
+  const breakDown = ({ stat }: Disk) => ({
+    stat: (target: string) => (target.endsWith("manifest.json") ? fail("EIO") : stat(target)),
+  });
   onDisk(fillUp, () => assert.throws(() => createUnifiedSnapshot({ dataFolder }), { code: "ENOSPC" }));
+  onDisk(breakDown, () => assert.throws(() => createUnifiedSnapshot({ dataFolder }), { code: "EIO" }));
   assert.deepEqual(disk.stat("/data/backups") ? disk.list("/data/backups") : [], []);
 });
 
