@@ -43,6 +43,8 @@ export interface CoordinatedMutationOptions {
   onPhase?: (phase: string, info?: unknown) => void;
   /** Raising stops the change at that point. */
   assertAllowedInsideQueue?: (point: "queued" | "before_backup" | "before_transaction") => void;
+  /** False leaves a failed change to the next start; until then nothing else may change the files. */
+  rollbackOnError?: boolean;
 }
 
 export interface CoordinatedMutationContext {
@@ -183,7 +185,7 @@ function createContext({ config, configText, state, tasksText }: StoredPair): Co
 function commit(
   { dataFolder, files }: StoreParts,
   { previous, next }: { previous: StoredPair; next: StoredPair },
-  { transactionType = "project_lifecycle", reason, metadata, onPhase }: CoordinatedMutationOptions,
+  { transactionType = "project_lifecycle", reason, metadata, onPhase, rollbackOnError }: CoordinatedMutationOptions,
   { snapshot, ...changes }: { snapshot: TakenSnapshot; configChanged: boolean; tasksChanged: boolean },
 ): string {
   const { transactionId } = runConfigTasksTransaction({
@@ -196,6 +198,7 @@ function commit(
     writeTasks: changes.tasksChanged,
     validatePair: validateConfigTasksPairTexts,
     onPhase,
+    rollbackOnError,
     metadata: {
       expectedRevision: previous.state.revision,
       nextRevision: next.state.revision,

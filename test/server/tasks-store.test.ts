@@ -220,6 +220,23 @@ test("a combined change is refused at the first thing wrong with it", async () =
   assert.equal(listUnifiedSnapshots({ dataFolder }).length, 1);
 });
 
+test("a combined change that fails midway is undone, or left to the next start if the caller wants that", async () => {
+  const store = startStore();
+  for (const [rollbackOnError, appTitle, openTransactions] of [
+    [undefined, store.readTasksContext().config.appTitle, 0],
+    [false, "Стол", 1],
+  ] as const) {
+    const failing = changeBoth(store, {
+      rollbackOnError,
+      mutate: (config) => void Object.assign(config, { appTitle: "Стол" }),
+      onPhase: (phase) => phase === "config_committed" && fail("STOPPED"),
+    });
+    await assert.rejects(failing, { code: "STOPPED" });
+    assert.equal(store.readTasksContext().config.appTitle, appTitle);
+    assert.equal(disk.list("/data/transactions").length, openTransactions);
+  }
+});
+
 test("a combined change that can't be undone stops every change at once", async () => {
   const recoveryGate = createRecoveryGate();
   const store = startStore({ recoveryGate });
