@@ -2,14 +2,14 @@ import { once } from "node:events";
 import type { Server } from "node:http";
 import path from "node:path";
 import { errorMessage } from "../model/coded-error.ts";
+import { DATA_FOLDER_ENV } from "../src/storage/data-folder.ts";
 import type { DesktopRuntime, DesktopWindow, Tray } from "./runtime.ts";
 import { type CloseAction, type DesktopSettings, DesktopSettingsStore, type LaunchMode } from "./settings.ts";
 import { trayMenu, trayTooltip } from "./tray-menu.ts";
 import { createUpdateController, type UpdateController, type UpdateState } from "./updates.ts";
 
-export const APP_NAME = "Tamsel Quillet";
+const APP_NAME = "Tamsel Quillet";
 const AUTO_START_ARGUMENT = "--autostart";
-const DATA_FOLDER_ENV = "TAMSEL_QUILLET_DATA_DIR";
 
 export interface ShellOptions {
   runtime: DesktopRuntime;

@@ -4,8 +4,7 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { page, type RestoreResult } from "../global.ts";
 import { render } from "./render.ts";
-import type { DashboardAnswer } from "./requests.ts";
-import { loadConfig } from "./requests.ts";
+import { type DashboardAnswer, loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
 import { resetEditingState } from "./state.ts";
 

@@ -8,8 +8,8 @@ const HISTORY_LEFTOVER = /^config\..+\.backup\.json\.tmp-/s;
 const SNAPSHOT_NAME = /_(backup_[0-9a-f]{32})$/;
 
 /**
- * Removes the copies that a killed program was still making or removing. Each is known by a temporary file of its own: what merely
- * lacks a part may be damaged, or just arriving from another computer, and stays.
+ * Removes the copies that a killed program was still making or removing. Each is known by a temporary file of its own:
+ * what merely lacks a part may be damaged, or just arriving from another computer, and stays.
  */
 export function removeUnfinishedCopies({ dataFolder }: { dataFolder: string }): void {
   const { backupPath, backupHistoryFolder } = getPaths(dataFolder);

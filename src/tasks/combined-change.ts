@@ -6,10 +6,9 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks.ts";
 import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
-import { serializeJson } from "../storage/atomic-json.ts";
 import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
+import { serializeDocument } from "../storage/document-text.ts";
 import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
-import { StoredText } from "../storage/stored-text.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
 import { TaskStoreError } from "./store-error.ts";
 import {
@@ -162,7 +161,7 @@ function createNextPair(
   }
 
   const config = normalizeAndValidateCompleteConfig(nextConfig);
-  const configText = new StoredText(serializeJson(config));
+  const configText = serializeDocument(config, "workspaces");
   const { revision } = previous.state;
   const state = normalizeAndValidateTasksState({ ...nextState, revision }, { config, previous: previous.state });
   if (isSameJson(state, previous.state)) return { ...previous, config, configText };
