@@ -3,8 +3,8 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import { fileURLToPath } from "node:url";
 import { errorCode } from "./model/coded-error.ts";
 import { createApp } from "./src/app.ts";
+import { recoveryGate } from "./src/gate/gate.ts";
 import { SERVER_BUILD } from "./src/health.ts";
-import { recoveryGate } from "./src/recovery/gate.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
 
 export { SERVER_BUILD };

@@ -5,7 +5,7 @@ import type {
   ProjectCatalogEntry,
   ProjectResolutions,
   ReplacementProjectEntry,
-} from "./task-api.ts";
+} from "./tasks/api.ts";
 
 /** A project that tasks name and the restored dashboard lacks. */
 export interface MissingProjectEntry {

@@ -17,8 +17,8 @@ import type {
   TaskStorageStatus,
 } from "./health.ts";
 import type { ReconciliationOutlook } from "./reconciliation.ts";
-import type { ProjectResolutions } from "./task-api.ts";
-import type { Priority, TaskDates, TaskState } from "./tasks.ts";
+import type { ProjectResolutions } from "./tasks/api.ts";
+import type { Priority, TaskDates, TaskState } from "./tasks/state.ts";
 
 // Earlier copies
 

@@ -1,4 +1,4 @@
-// `npm test` checks types, format and lint and runs every test; `npm test -- test/server/some.test.ts` runs that one.
+// `npm test` checks types, format and lint and runs every test; `npm test -- test/src/some.test.ts` runs that one.
 import { execSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import fs from "node:fs";

@@ -1,5 +1,5 @@
 import { errorCode } from "../../model/coded-error.ts";
-import type { LifecycleOperation } from "../../model/task-api.ts";
+import type { LifecycleOperation } from "../../model/tasks/api.ts";
 import { page } from "../global.ts";
 import { lockButton } from "../ui/buttons.ts";
 import { showStatus } from "../ui/status-line.ts";

@@ -1,7 +1,7 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { HealthReport } from "../../model/health.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import type * as Api from "../../model/task-api.ts";
+import type * as Api from "../../model/tasks/api.ts";
 import { page, type RestoreResult } from "../global.ts";
 import { TasksApiError } from "./api-error.ts";
 

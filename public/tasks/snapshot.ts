@@ -1,9 +1,9 @@
 /** The page's copy of the task state: made from what the server sends, read by every task screen, never changed. */
 
 import { cloneJson, isPlainObject } from "../../model/json.ts";
-import type { ProjectEntry, WorkflowSlice } from "../../model/task-api.ts";
-import { getTerminalStatus } from "../../model/task-selectors.ts";
-import type { StatusRecord, TaskRecord, TaskSettings } from "../../model/tasks.ts";
+import type { ProjectEntry, WorkflowSlice } from "../../model/tasks/api.ts";
+import { getTerminalStatus } from "../../model/tasks/selectors.ts";
+import type { StatusRecord, TaskRecord, TaskSettings } from "../../model/tasks/state.ts";
 import { TasksApiError } from "./api-error.ts";
 
 export interface TaskSnapshot {

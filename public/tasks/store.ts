@@ -1,6 +1,6 @@
 import { cloneJson, isPlainObject } from "../../model/json.ts";
-import { getTasksByStatus } from "../../model/task-order.ts";
-import { getStatusMap, getTerminalStatus } from "../../model/task-selectors.ts";
+import { getTasksByStatus } from "../../model/tasks/order.ts";
+import { getStatusMap, getTerminalStatus } from "../../model/tasks/selectors.ts";
 import { page, type RuntimeCapabilities } from "../global.ts";
 import type { TasksApi } from "./api.ts";
 import { TasksApiError } from "./api-error.ts";

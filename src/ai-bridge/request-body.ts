@@ -1,5 +1,5 @@
 import express, { type ErrorRequestHandler, type RequestHandler } from "express";
-import { classifyAiBridgePublicError } from "./error-classification.ts";
+import { classifyAiBridgePublicError } from "../../model/ai-bridge/error-classification.ts";
 
 export const AI_BRIDGE_IMPORT_LIMITS = {
   /** Bytes of the JSON body of any AI bridge request. */

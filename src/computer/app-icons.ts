@@ -4,7 +4,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { Router } from "express";
 import { getExecutablePathFromCommandValue } from "../../model/link-text.ts";
-import { findLinkInConfig } from "../storage/config-store.ts";
+import { findLinkInConfig } from "../dashboard/store.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
 

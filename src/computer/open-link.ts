@@ -3,7 +3,7 @@ import { Router } from "express";
 import { errorMessage } from "../../model/coded-error.ts";
 import { toText } from "../../model/json.ts";
 import { stripOuterQuotes } from "../../model/link-text.ts";
-import { findLinkInConfig } from "../storage/config-store.ts";
+import { findLinkInConfig } from "../dashboard/store.ts";
 import { hasStarted, PATIENCE_MS } from "./has-started.ts";
 import { openWithSystem } from "./system-opener.ts";
 

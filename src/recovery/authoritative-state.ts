@@ -2,7 +2,8 @@
 
 import { errorCode } from "../../model/coded-error.ts";
 import type { AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
-import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
+import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
+import { createBaseAuthoritativeState } from "../gate/gate-states.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import {
   cleanupStaleTransactionTempFiles,
@@ -11,7 +12,6 @@ import {
 } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
-import { createBaseAuthoritativeState } from "./gate-states.ts";
 import { type QueueExpectation, type QueueVerdict, verifyQueueStatus } from "./queue-check.ts";
 import {
   type AuthoritativePair,

@@ -5,11 +5,11 @@ import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts"
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
 import type { RecoverySourceDescriptor, RecoveryWarning } from "../../model/recovery.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
+import { inspectCardIds, validateWorkspaceIds } from "../dashboard/card-ids.ts";
+import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { checksumText, type RetryOptions } from "../storage/atomic-json.ts";
-import { inspectCardIds, validateWorkspaceIds } from "../storage/card-ids.ts";
-import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
 import { MANIFEST_FILE_NAME } from "../storage/snapshot-folders.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";

@@ -12,8 +12,8 @@ import type {
   TasksDelta,
   WorkspacePreviewItem,
 } from "../../model/recovery.ts";
-import { getStatusMap } from "../../model/task-selectors.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import { getStatusMap } from "../../model/tasks/selectors.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 import { countArchived } from "./summaries.ts";
 
 const MAX_DIFF_IDS = 100;

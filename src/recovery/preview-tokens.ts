@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { RecoverySourceType } from "../../model/recovery.ts";
-import type { ProjectResolutions } from "../../model/task-api.ts";
+import type { ProjectResolutions } from "../../model/tasks/api.ts";
 
 const PREVIEW_TTL_MS = 10 * 60 * 1000;
 const MAX_TOKENS = 1000;

@@ -1,7 +1,7 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryPreview, RecoveryWarning, RestoreBlockedReason } from "../../model/recovery.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 import { openRecoverySource } from "./catalog.ts";
 import { type CurrentState, inspectCurrentState } from "./current-state.ts";
 import type { CopiedDocuments, EarlierCopy } from "./earlier-copy.ts";

@@ -1,6 +1,6 @@
 import type { PublicErrorRecord } from "../../model/api.ts";
 import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
-import type { RecoveryTransition } from "./gate-states.ts";
+import type { RecoveryTransition } from "../gate/gate-states.ts";
 
 /** What listing, previewing or applying an earlier copy of the data refuses or fails with. */
 export class RecoveryError extends CodedError {}

@@ -7,7 +7,7 @@ import type {
   RecoveryTransactionSummary,
   RestoreProtection,
 } from "../../model/recovery.ts";
-import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
+import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { getPaths } from "../storage/paths.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { readStoredText } from "../storage/stored-text.ts";

@@ -6,10 +6,10 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { ReconciliationOutlook } from "../../model/reconciliation.ts";
 import type { RestoreBlockedReason } from "../../model/recovery.ts";
-import type { ProjectResolutions } from "../../model/task-api.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import type { ProjectResolutions } from "../../model/tasks/api.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { type LegacyMigrationResult, migrateLegacyConfig } from "../dashboard/legacy-config.ts";
 import { checksumText, serializeJson } from "../storage/atomic-json.ts";
-import { type LegacyMigrationResult, migrateLegacyConfig } from "../storage/legacy-config.ts";
 import { buildReconciliationPlan, reconcileLegacyTasks } from "../tasks/legacy-reconciliation.ts";
 import type { CurrentState } from "./current-state.ts";
 import type { CopiedDocuments } from "./earlier-copy.ts";

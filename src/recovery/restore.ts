@@ -3,6 +3,7 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { RecoveryGateSnapshot } from "../../model/health.ts";
 import type { PublicAuthoritativeResult, RecoveryApplyRequest, RecoveryApplyResult } from "../../model/recovery.ts";
+import type { RecoveryGate } from "../gate/gate.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { DataWriteQueueError, getDataWriteQueue } from "../storage/write-queue.ts";
 import {
@@ -16,7 +17,6 @@ import { openRecoverySource } from "./catalog.ts";
 import { type CurrentState, inspectCurrentState } from "./current-state.ts";
 import type { CopiedDocuments } from "./earlier-copy.ts";
 import { classifyFailure } from "./failed-check.ts";
-import type { RecoveryGate } from "./gate.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { createStalePreviewError, RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
 import { replaceCurrentPair } from "./replace-pair.ts";

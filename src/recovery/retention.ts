@@ -1,5 +1,5 @@
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
-import { rotateLegacyConfigHistory } from "../storage/config-history.ts";
+import { rotateLegacyConfigHistory } from "../dashboard/history.ts";
 import { rotateOperationalProtectedSnapshots } from "../storage/snapshot-pruning.ts";
 import { removeUnfinishedCopies } from "../storage/unfinished-copies.ts";
 import { rotateRecoveryDiagnosticBundles } from "./diagnostics.ts";

@@ -1,10 +1,10 @@
 import type { RecoveryApplyResult, RecoveryCatalog, RecoveryOverview, RecoveryPreview } from "../../model/recovery.ts";
+import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
 import { countSources, scanRecoverySources } from "./catalog.ts";
 import { inspectCurrentState } from "./current-state.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "./gate.ts";
 import { inspectTransactions } from "./leftover-journals.ts";
 import { previewRestore } from "./preview.ts";
 import { createRecoveryPreviewTokenService, type RecoveryPreviewTokenService } from "./preview-tokens.ts";

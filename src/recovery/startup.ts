@@ -1,15 +1,15 @@
 import path from "node:path";
 import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { RecoveryGateSnapshot, TaskStorageStatus } from "../../model/health.ts";
-import { type CardIdMigrationResult, initializeStableCardIds } from "../storage/card-id-startup.ts";
+import { type CardIdMigrationResult, initializeStableCardIds } from "../dashboard/card-id-startup.ts";
+import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
+import { createBaseAuthoritativeState, type RecoveryTransition } from "../gate/gate-states.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "../storage/paths.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
 import { createAuthoritativeStateService, type RecoveredTransactions } from "./authoritative-state.ts";
 import { classifyFailure } from "./failed-check.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "./gate.ts";
-import { createBaseAuthoritativeState, type RecoveryTransition } from "./gate-states.ts";
 import { inspectConfigHistoryEvidence, inspectTaskHistoryEvidence } from "./history-evidence.ts";
 import { type BackupRetentionResult, runBackupRetentionMaintenance } from "./retention.ts";
 

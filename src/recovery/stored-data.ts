@@ -3,10 +3,10 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { normalizeAndValidateTasksState, validateTasksState } from "../../model/tasks/validate.ts";
+import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { ensureFolder, parseJsonText, removeFileWithRetries } from "../storage/atomic-json.ts";
-import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { readStoredText } from "../storage/stored-text.ts";

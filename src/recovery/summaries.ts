@@ -1,7 +1,7 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { ConfigSummary, TasksSummary } from "../../model/recovery.ts";
-import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/task-selectors.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 
 export function summarizeConfig(config: DashboardConfig): ConfigSummary {
   const { workspaces } = config;

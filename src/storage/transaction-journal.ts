@@ -13,6 +13,9 @@ import { disk } from "./disk.ts";
 import { getTransactionsFolder } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 
+/** Raises when the two texts are no consistent configuration and task file. */
+export type ValidatePair = (pair: { configText: string; tasksText: string; label: string }) => void;
+
 export const CONFIG_TRANSACTION_VERSION = 1;
 export const COORDINATED_TRANSACTION_VERSION = 2;
 

@@ -11,7 +11,6 @@ import {
   type TransactionTargetState,
   type WholeTargetState,
 } from "./leftover-transaction.ts";
-import type { ValidatePair } from "./pair-check.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
   type ConfigTransactionJournal,
@@ -21,6 +20,7 @@ import {
   type TransactionCopy,
   type TransactionJournal,
   updateJournalPhase,
+  type ValidatePair,
 } from "./transaction-journal.ts";
 
 /** What a preparation that never finished can leave: no target was touched yet. */

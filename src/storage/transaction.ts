@@ -3,7 +3,6 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
-import type { ValidatePair } from "./pair-check.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
 import {
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -20,6 +19,7 @@ import {
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
   updateJournalPhase,
+  type ValidatePair,
 } from "./transaction-journal.ts";
 
 interface PairTexts {

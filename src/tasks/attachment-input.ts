@@ -1,8 +1,8 @@
 /** The attachments that a request brings: the list replaces the task's whole list. */
 
 import { cloneJson, isPlainObject } from "../../model/json.ts";
-import { trimString } from "../../model/normalize-task.ts";
-import { ATTACHMENT_TYPES, type AttachmentRecord } from "../../model/tasks.ts";
+import { trimString } from "../../model/tasks/normalize.ts";
+import { ATTACHMENT_TYPES, type AttachmentRecord } from "../../model/tasks/state.ts";
 import {
   isAbsoluteLocalPath,
   isLocalAttachmentType,

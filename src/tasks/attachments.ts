@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import fs from "node:fs/promises";
 import { CodedError, errorCode } from "../../model/coded-error.ts";
-import type { AttachmentType } from "../../model/tasks.ts";
+import type { AttachmentType } from "../../model/tasks/state.ts";
 import { openWithSystem } from "../computer/system-opener.ts";
 
 export const LOCAL_ATTACHMENT_TYPES = ["local_file", "local_folder"] as const;

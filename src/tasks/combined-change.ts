@@ -4,11 +4,11 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "../../model/json.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
-import { normalizeAndValidateCompleteConfig } from "../storage/complete-config.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
+import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
+import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { serializeDocument } from "../storage/document-text.ts";
-import { validateConfigTasksPairTexts } from "../storage/pair-check.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
 import { TaskStoreError } from "./store-error.ts";
 import {

@@ -3,9 +3,9 @@
 import { randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import { findDatesOutOfOrder } from "../../model/task-dates.ts";
-import { isValidDateOnly } from "../../model/task-forms.ts";
-import { findMoveRank, type Neighbours, type PlacementProblem } from "../../model/task-order.ts";
+import { findDatesOutOfOrder } from "../../model/tasks/dates.ts";
+import { isValidDateOnly } from "../../model/tasks/forms.ts";
+import { findMoveRank, type Neighbours, type PlacementProblem } from "../../model/tasks/order.ts";
 import {
   DATE_FIELDS,
   type DateField,
@@ -17,7 +17,7 @@ import {
   type TaskDates,
   type TaskRecord,
   type TaskState,
-} from "../../model/tasks.ts";
+} from "../../model/tasks/state.ts";
 
 /** Answers the current time, or anything that a date can be made of. */
 export type Clock = () => Date | string | number;

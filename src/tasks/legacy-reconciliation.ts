@@ -12,10 +12,10 @@ import type {
   ReconciliationOutlook,
   ReconciliationPlan,
 } from "../../model/reconciliation.ts";
-import type { ProjectCatalogEntry, ProjectResolution, ProjectResolutions } from "../../model/task-api.ts";
-import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/task-selectors.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
+import type { ProjectCatalogEntry, ProjectResolution, ProjectResolutions } from "../../model/tasks/api.ts";
+import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { checksumText, serializeJson } from "../storage/atomic-json.ts";
 import { getProjectColor, rememberProject, syncProjectAppearance } from "./project-links.ts";
 import { collectAffectedTasks, resolveTaskProjects } from "./project-resolutions.ts";

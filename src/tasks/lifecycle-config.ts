@@ -1,6 +1,6 @@
 import type { CardRecord, DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject, type JsonObject } from "../../model/json.ts";
-import type { LifecycleOperation } from "../../model/task-api.ts";
+import type { LifecycleOperation } from "../../model/tasks/api.ts";
 import { OPERATION_TYPES, refuse } from "./lifecycle-input.ts";
 
 /** The dashboard as the operation leaves it. */

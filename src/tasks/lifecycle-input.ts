@@ -2,7 +2,7 @@
 
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import type { LifecycleApplyRequest, LifecycleOperation, ProjectResolution } from "../../model/task-api.ts";
+import type { LifecycleApplyRequest, LifecycleOperation, ProjectResolution } from "../../model/tasks/api.ts";
 
 export const OPERATION_TYPES = {
   SET_CARD_KIND: "set_card_kind",

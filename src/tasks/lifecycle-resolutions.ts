@@ -1,9 +1,9 @@
 /** What the user decided for the projects that leave, checked and carried out. */
 
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { ProjectCatalogEntry, ProjectResolutions } from "../../model/task-api.ts";
-import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/task-selectors.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import type { ProjectCatalogEntry, ProjectResolutions } from "../../model/tasks/api.ts";
+import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 import { assertRecord, normalizeResolution, refuse } from "./lifecycle-input.ts";
 import { rememberProject, syncProjectAppearance } from "./project-links.ts";
 import { resolveTaskProjects } from "./project-resolutions.ts";

@@ -7,10 +7,10 @@ import type {
   LifecyclePreview,
   ProjectCatalogEntry,
   ReplacementProjectEntry,
-} from "../../model/task-api.ts";
-import { collectProjectCatalog } from "../../model/task-selectors.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../recovery/gate.ts";
+} from "../../model/tasks/api.ts";
+import { collectProjectCatalog } from "../../model/tasks/selectors.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { checksumText, serializeJson } from "../storage/atomic-json.ts";
 import type { Clock } from "./input.ts";
 import { buildNextConfig } from "./lifecycle-config.ts";

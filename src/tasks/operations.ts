@@ -1,4 +1,3 @@
-import { buildWidgetSummary } from "../../model/attention.ts";
 import type {
   AttachmentOpened,
   ProjectAppearanceChanged,
@@ -6,12 +5,13 @@ import type {
   TaskChanged,
   TaskDeleted,
   WidgetSummary,
-} from "../../model/task-api.ts";
-import { toLocalDateOnly } from "../../model/task-dates.ts";
-import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../model/task-moves.ts";
-import { getEndRank } from "../../model/task-order.ts";
-import { TaskValidationError } from "../../model/task-validation-error.ts";
-import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../model/tasks.ts";
+} from "../../model/tasks/api.ts";
+import { buildWidgetSummary } from "../../model/tasks/attention.ts";
+import { toLocalDateOnly } from "../../model/tasks/dates.ts";
+import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../model/tasks/moves.ts";
+import { getEndRank } from "../../model/tasks/order.ts";
+import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../model/tasks/state.ts";
+import { TaskValidationError } from "../../model/tasks/validation-error.ts";
 import { collectLocalTargets, needsExistingAttachments, normalizeAttachmentsInput } from "./attachment-input.ts";
 import { defaultTaskAttachmentService, type PathFindings, type TaskAttachmentService } from "./attachments.ts";
 import {

@@ -3,9 +3,9 @@
 import { CodedError } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { ownMember } from "../../model/json.ts";
-import type { ProjectCatalogEntry, ProjectEntry } from "../../model/task-api.ts";
-import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/task-selectors.ts";
-import { PROJECT_COLORS, type ProjectColor, type TaskState } from "../../model/tasks.ts";
+import type { ProjectCatalogEntry, ProjectEntry } from "../../model/tasks/api.ts";
+import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
+import { PROJECT_COLORS, type ProjectColor, type TaskState } from "../../model/tasks/state.ts";
 
 type Appearances = Pick<TaskState, "projectAppearance">;
 

@@ -1,9 +1,9 @@
 /** What becomes of the tasks of projects that leave the dashboard. */
 
 import { ownMember } from "../../model/json.ts";
-import type { AffectedTaskEntry, ProjectResolutions } from "../../model/task-api.ts";
-import { touchTask } from "../../model/task-moves.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import type { AffectedTaskEntry, ProjectResolutions } from "../../model/tasks/api.ts";
+import { touchTask } from "../../model/tasks/moves.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 
 type TaskList = Pick<TaskState, "tasks">;
 

@@ -1,6 +1,6 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { PublicTaskState, WorkflowSlice } from "../../model/task-api.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import type { PublicTaskState, WorkflowSlice } from "../../model/tasks/api.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 import { buildProjectPayload } from "./project-links.ts";
 
 /** What the page sees of the task file. */

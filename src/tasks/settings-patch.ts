@@ -1,5 +1,5 @@
 import { cloneJson, type JsonObject } from "../../model/json.ts";
-import { DATE_FIELDS, type DateField, type TaskSettings, type TaskState } from "../../model/tasks.ts";
+import { DATE_FIELDS, type DateField, type TaskSettings, type TaskState } from "../../model/tasks/state.ts";
 import {
   assertAllowedFields,
   assertEnabledTargetStatus,

@@ -1,8 +1,8 @@
 /** What a status must settle before it goes: its roles in the settings and its tasks. */
 
-import { placeTask, touchTask } from "../../model/task-moves.ts";
-import { getEndRank, getTasksByStatus, TASK_RANK_STEP } from "../../model/task-order.ts";
-import { DATE_FIELDS, type StatusRecord, type TaskRecord, type TaskState } from "../../model/tasks.ts";
+import { placeTask, touchTask } from "../../model/tasks/moves.ts";
+import { getEndRank, getTasksByStatus, TASK_RANK_STEP } from "../../model/tasks/order.ts";
+import { DATE_FIELDS, type StatusRecord, type TaskRecord, type TaskState } from "../../model/tasks/state.ts";
 import { assertEnabledTargetStatus, requireString, serviceError } from "./input.ts";
 
 /** Readies a status for being switched off; answers how many tasks left it. */

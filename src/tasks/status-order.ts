@@ -1,7 +1,7 @@
 /** The places of the statuses in the workflow: working ones, then Done, then Trash. */
 
-import { getTerminalStatus } from "../../model/task-selectors.ts";
-import type { StatusRecord, TaskState } from "../../model/tasks.ts";
+import { getTerminalStatus } from "../../model/tasks/selectors.ts";
+import type { StatusRecord, TaskState } from "../../model/tasks/state.ts";
 import { getStatusOrThrow, requireString, serviceError } from "./input.ts";
 import { buildWorkflowSlice } from "./public-state.ts";
 

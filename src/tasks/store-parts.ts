@@ -1,7 +1,7 @@
 /** What reading and both kinds of change share. */
 
 import { CodedError } from "../../model/coded-error.ts";
-import type { RecoveryGate } from "../recovery/gate.ts";
+import type { RecoveryGate } from "../gate/gate.ts";
 import type { SnapshotManifest } from "../storage/snapshot-folders.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { TaskStoreError } from "./store-error.ts";

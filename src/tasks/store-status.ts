@@ -1,7 +1,7 @@
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { TaskStorageStatus } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
-import type { TaskState } from "../../model/tasks.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
 import { disk } from "../storage/disk.ts";
 import { TaskStoreError } from "./store-error.ts";
 

@@ -1,10 +1,10 @@
 /** "config.json" and "tasks.json" as they belong together. */
 
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState, validateTasksState } from "../../model/validate-tasks.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { normalizeAndValidateTasksState, validateTasksState } from "../../model/tasks/validate.ts";
+import { getCheckedConfig, readConfigFile } from "../dashboard/config-file.ts";
 import { parseJsonText } from "../storage/atomic-json.ts";
-import { getCheckedConfig, readConfigFile } from "../storage/config-file.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readAgain, type StoredText } from "../storage/stored-text.ts";
 import { TaskStoreError } from "./store-error.ts";

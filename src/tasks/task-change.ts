@@ -3,8 +3,8 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
-import type { TaskState } from "../../model/tasks.ts";
-import { normalizeAndValidateTasksState } from "../../model/validate-tasks.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { writeTextAtomic } from "../storage/atomic-json.ts";
 import { verifyStoredText } from "../storage/stored-text.ts";
 import { settleFailedWrite } from "./failed-write.ts";

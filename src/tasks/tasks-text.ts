@@ -1,4 +1,4 @@
-import type { TaskRecord, TaskState } from "../../model/tasks.ts";
+import type { TaskRecord, TaskState } from "../../model/tasks/state.ts";
 import { encodeEntry, serializeDocument } from "../storage/document-text.ts";
 import type { StoredText } from "../storage/stored-text.ts";
 

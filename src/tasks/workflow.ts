@@ -7,11 +7,11 @@ import type {
   StatusDeleted,
   StatusesReordered,
   WorkflowReset,
-} from "../../model/task-api.ts";
-import { createDefaultSettings, createDefaultStatuses } from "../../model/task-defaults.ts";
-import { compareTasks, getTasksByStatus } from "../../model/task-order.ts";
-import { getTerminalStatus } from "../../model/task-selectors.ts";
-import { DATE_FIELDS, type StatusRecord, type TaskState } from "../../model/tasks.ts";
+} from "../../model/tasks/api.ts";
+import { createDefaultSettings, createDefaultStatuses } from "../../model/tasks/defaults.ts";
+import { compareTasks, getTasksByStatus } from "../../model/tasks/order.ts";
+import { getTerminalStatus } from "../../model/tasks/selectors.ts";
+import { DATE_FIELDS, type StatusRecord, type TaskState } from "../../model/tasks/state.ts";
 import {
   assertAllowedFields,
   assertObject,

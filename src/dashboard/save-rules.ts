@@ -1,0 +1,98 @@
+/** What a plain save of the dashboard may change: no card appears, vanishes or changes its identifier by accident. */
+
+import { CodedError } from "../../model/coded-error.ts";
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import { normalizeConfig } from "../../model/normalize-config.ts";
+import { collectProjectCatalog } from "../../model/tasks/selectors.ts";
+import {
+  assignMissingCardIds,
+  getCardIdSet,
+  getWorkspaceCardIdMap,
+  inspectCardIds,
+  validateWorkspaceIds,
+} from "./card-ids.ts";
+
+/** Levels of lists and objects within each other. Some thousands could be stored, but not be read back. */
+const MAX_NESTING = 1000;
+
+export interface ProjectCatalogDelta {
+  disappearingProjectIds: string[];
+  appearingProjectIds: string[];
+}
+
+export function createConfigError(message: string, code: string, details: unknown = null, statusCode = 409) {
+  return new CodedError(code, message, details, statusCode);
+}
+
+/** The document to store: the incoming one in its normal form, every card identified. */
+export function prepareConfigForSave(incoming: unknown, current: DashboardConfig | null): DashboardConfig {
+  if (isNestedDeeper(incoming, MAX_NESTING)) {
+    throw createConfigError("Конфигурация вложена слишком глубоко.", "CONFIG_STRUCTURE_INVALID", null, 422);
+  }
+  inspectCardIds(incoming, { allowMissing: true });
+  const next = normalizeConfig(incoming);
+  const nextWorkspaceIds = validateWorkspaceIds(next).map((entry) => entry.workspaceId);
+  const { ids, missing } = inspectCardIds(next, { allowMissing: true });
+
+  if (current === null) {
+    if (ids.size > 0) {
+      throw createConfigError("Первичные card ID должен назначить backend.", "CARD_ID_UNKNOWN", {
+        ids: [...ids.keys()],
+      });
+    }
+    return identifyNewCards(next, nextWorkspaceIds);
+  }
+
+  const currentIds = getWorkspaceCardIdMap(current);
+  const knownIds = getCardIdSet(current);
+  for (const id of ids.keys()) {
+    if (!knownIds.has(id)) {
+      throw createConfigError(`Frontend передал неизвестный card ID: ${id}`, "CARD_ID_UNKNOWN", { id });
+    }
+  }
+  for (const { workspaceId, cardIndex } of missing) {
+    if (currentIds.has(workspaceId)) {
+      const message = `У карточки существующего Workspace "${workspaceId}" отсутствует ID.`;
+      throw createConfigError(message, "CARD_ID_MISSING", { workspaceId, cardIndex });
+    }
+  }
+  for (const [sourceWorkspaceId, workspaceIds] of currentIds) {
+    const lost = [...workspaceIds].find((id) => !ids.has(id));
+    if (lost && nextWorkspaceIds.includes(sourceWorkspaceId)) {
+      const message = `Card ID ${lost} исчез из существующего Workspace без удаления самого Workspace.`;
+      throw createConfigError(message, "CARD_ID_MISSING", { id: lost, sourceWorkspaceId });
+    }
+  }
+  const newWorkspaceIds = nextWorkspaceIds.filter((id) => !currentIds.has(id));
+  return identifyNewCards(next, newWorkspaceIds);
+}
+
+export function getProjectCatalogIdDelta(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
+  const currentIds = collectProjectCatalog(current);
+  const nextIds = collectProjectCatalog(next);
+  return {
+    disappearingProjectIds: [...currentIds.keys()].filter((id) => !nextIds.has(id)),
+    appearingProjectIds: [...nextIds.keys()].filter((id) => !currentIds.has(id)),
+  };
+}
+
+/** Tasks refer to projects, so projects come and go only together with the task file. */
+export function assertProjectCatalogUnchanged(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
+  const delta = getProjectCatalogIdDelta(current, next);
+  if (delta.disappearingProjectIds.length > 0 || delta.appearingProjectIds.length > 0) {
+    const message = "Изменение project catalog требует Project lifecycle preview/apply.";
+    throw createConfigError(message, "PROJECT_CATALOG_CHANGE_REQUIRES_LIFECYCLE", delta);
+  }
+  return delta;
+}
+
+function identifyNewCards(config: DashboardConfig, allowedWorkspaceIds: string[]): DashboardConfig {
+  assignMissingCardIds(config, { allowedWorkspaceIds });
+  inspectCardIds(config);
+  return config;
+}
+
+function isNestedDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  return levels === 0 || Object.values(value).some((member) => isNestedDeeper(member, levels - 1));
+}

@@ -1,0 +1,70 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { Page } from "playwright-core";
+import type * as globals from "../../../public/global.ts";
+import { openDashboard } from "./dashboard.ts";
+
+declare const TamselTasks: globals.TamselTasks;
+declare const TamselRuntime: globals.TamselRuntime;
+
+const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+const shownRevision = () => TamselTasks.store.getState().snapshot.revision;
+
+test("a tab that is looked at again shows what another one changed, unless something is being edited", async (context) => {
+  const { page, program, saveElsewhere } = await openDashboard(context, { appTitle: "Старая" });
+  const requests: string[] = [];
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await saveElsewhere((config) => {
+    config.appTitle = "Новая";
+  });
+  page.on("request", (request) => requests.push(request.url()));
+  await lookAgain(page);
+  await page.keyboard.press("Escape");
+  assert.deepEqual([requests, await page.innerText("#appTitle")], [[], "Старая"]);
+  await lookAgain(page);
+  await page.getByRole("heading", { name: "Новая" }).waitFor();
+
+  const expectedRevision = await page.evaluate(shownRevision);
+  const headers = { "Content-Type": "application/json" };
+  const body = JSON.stringify({ title: "Задача", expectedRevision });
+  const { status } = await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body });
+  assert.equal(status, 201);
+  await lookAgain(page);
+  await page.waitForFunction((before) => TamselTasks.store.getState().snapshot.revision !== before, expectedRevision);
+});
+
+test("a restore is on the screen at once, also one that another tab has made", async (context) => {
+  const { page, readConfig, saveElsewhere } = await openDashboard(context, { appTitle: "Раньше" });
+  const title = page.locator("#appTitle");
+  /** Brings the first state back, as the recovery center does; only the tab that asked for it hears of it. */
+  const restore = (isHere: boolean) =>
+    page.evaluate(async (isHere) => {
+      const { sources } = (await TamselTasks.api.getRecoveryCatalog()) as { sources: { id: string }[] };
+      const sourceId = sources.findLast(({ id }) => id.startsWith("snapshot:"))?.id ?? "";
+      const { previewToken } = await TamselTasks.api.previewRecovery(sourceId);
+      const result = await TamselTasks.api.applyRecovery(sourceId, String(previewToken));
+      if (isHere) await TamselRuntime.handleRecoveryApplyResult(result);
+    }, isHere);
+
+  for (const isHere of [false, true]) {
+    await saveElsewhere((config) => {
+      config.appTitle = "Сейчас";
+    });
+    await lookAgain(page);
+    await title.getByText("Сейчас").waitFor();
+    const revision = await page.evaluate(shownRevision);
+    await restore(isHere);
+    if (!isHere) await lookAgain(page);
+    await title.getByText("Раньше").waitFor();
+    await page.waitForFunction((before) => TamselTasks.store.getState().snapshot.revision !== before, revision);
+  }
+
+  // What follows builds on the restored document.
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type("Дальше");
+  await page.keyboard.press("Enter");
+  await page.getByText("Название панели сохранено").waitFor();
+  assert.equal(readConfig().appTitle, "Дальше");
+});

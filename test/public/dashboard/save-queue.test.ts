@@ -1,0 +1,148 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { DashboardConfig } from "../../../model/dashboard.ts";
+import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
+import { type ConfigCopies, createSaveQueue } from "../../../public/dashboard/save-queue.ts";
+import { createFakeServer } from "../fake-server.ts";
+
+async function open() {
+  const { server, requests } = createFakeServer({ appTitle: "A" });
+  const copies: ConfigCopies = { currentConfig: null, lastAuthoritativeConfig: null };
+  const queue = createSaveQueue(copies, requests);
+  await queue.replace(() => requests.loadConfig());
+  const title = () => copies.currentConfig?.appTitle;
+  return { server, requests, copies, queue, title };
+}
+
+const rename = (title: string) => (draft: DashboardConfig) => {
+  draft.appTitle = title;
+};
+
+const addWorkspace = (draft: DashboardConfig) => {
+  draft.workspaces.push({ id: "new", title: "New", icon: "🌙", blocks: normalizeWorkspaceBlocks([]) });
+};
+
+test("changes made during a save are kept and go out with the next one", async () => {
+  const { server, copies, queue } = await open();
+  server.isHolding = true;
+  const created = queue.save(addWorkspace);
+  await Promise.resolve();
+  const renamed = queue.save(rename("B"));
+  const renamedAgain = queue.save(rename("C"));
+  server.isHolding = false;
+  server.held.shift()?.();
+  await Promise.all([created, renamed, renamedAgain]);
+
+  assert.deepEqual(
+    server.saves.map((config) => [config.appTitle, config.workspaces.length, config.workspaces[1]?.blocks[0]?.id]),
+    [
+      ["A", 2, undefined],
+      ["C", 2, "card_4"],
+    ],
+  );
+  assert.deepEqual(copies.currentConfig, server.config);
+  assert.equal(copies.currentConfig, copies.lastAuthoritativeConfig);
+});
+
+test("a failed save takes back what asked for it and keeps the rest for the next save", async () => {
+  const { server, queue, title } = await open();
+  server.failure = "CONFIG_SAVE_FAILED";
+  await assert.rejects(queue.save(rename("undone"), { undoOnFailure: true }), { code: "CONFIG_SAVE_FAILED" });
+  assert.equal(title(), "A");
+
+  server.failure = "CONFIG_SAVE_FAILED";
+  await assert.rejects(queue.save(rename("kept")), { code: "CONFIG_SAVE_FAILED" });
+  assert.equal(title(), "kept");
+  assert.ok(!queue.isSettled());
+  await queue.save((draft) => {
+    draft.note = "next";
+  });
+  assert.deepEqual([server.config.appTitle, server.config.note], ["kept", "next"]);
+});
+
+test("a failed save on which newer changes build is decided by theirs", async () => {
+  const { server, queue, title } = await open();
+  server.isHolding = true;
+  const first = queue.save(rename("B"), { undoOnFailure: true });
+  await Promise.resolve();
+  const second = queue.save((draft) => {
+    draft.appTitle += "C";
+  });
+  server.isHolding = false;
+  server.failure = "CONFIG_SAVE_FAILED";
+  server.held.shift()?.();
+  await Promise.all([first, second]);
+  assert.equal(server.config.appTitle, "BC");
+
+  server.failure = "CONFIG_SAVE_FAILED";
+  const together = [queue.save(rename("D"), { undoOnFailure: true }), queue.save(rename("E"))];
+  for (const change of together) await assert.rejects(change);
+  assert.equal(title(), "BC");
+});
+
+test("a save whose answer was lost is neither repeated nor taken for another tab's", async () => {
+  const { server, copies, queue } = await open();
+  server.losesAnswer = true;
+  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "DASHBOARD_API_NETWORK_ERROR" });
+  assert.deepEqual([server.config.workspaces.length, copies.currentConfig?.workspaces.length], [2, 1]);
+  await queue.save(addWorkspace, { undoOnFailure: true });
+  assert.equal(server.config.workspaces.length, 2);
+
+  server.losesAnswer = true;
+  await assert.rejects(queue.save(rename("B")));
+  await queue.save((draft) => {
+    draft.note = "next";
+  });
+  assert.deepEqual([server.config.appTitle, server.config.note], ["B", "next"]);
+  assert.deepEqual(copies.currentConfig, server.config);
+});
+
+test("work saved in another tab is never overwritten", async () => {
+  const { server, queue, title } = await open();
+  server.change(rename("theirs"));
+  const changes = [queue.save(rename("ours")), queue.save(rename("ours too"))];
+  for (const change of changes) await assert.rejects(change, { code: "CONFIG_CHECKSUM_CONFLICT" });
+  assert.equal(server.config.appTitle, "theirs");
+  assert.equal(title(), "theirs");
+  await queue.save(rename("ours again"));
+  assert.equal(server.config.appTitle, "ours again");
+
+  // What failed here and was then done there.
+  server.failure = "CONFIG_SAVE_FAILED";
+  await assert.rejects(queue.save(rename("done there"), { undoOnFailure: true }));
+  server.change(rename("done there"));
+  await assert.rejects(queue.save(addWorkspace), { code: "CONFIG_CHECKSUM_CONFLICT" });
+  assert.equal(server.config.appTitle, "done there");
+});
+
+test("a refusal of the recovery gate brings the last confirmed document back", async () => {
+  const { server, queue, title } = await open();
+  server.failure = "CONFIG_SAVE_FAILED";
+  await queue.save(rename("unsaved")).catch(() => {});
+  server.failure = "RECOVERY_GATE_BLOCKED";
+  await assert.rejects(queue.save(rename("B")), { code: "RECOVERY_GATE_BLOCKED" });
+  assert.equal(title(), "A");
+});
+
+test("a loaded document does not replace what the user changed meanwhile", async () => {
+  const { server, requests, queue, title } = await open();
+  server.change(rename("theirs"));
+  let change: Promise<void> | undefined;
+  const isReplaced = await queue.replace(async () => {
+    const answer = await requests.loadConfig();
+    change = queue.save(rename("ours"));
+    change.catch(() => {});
+    return answer;
+  });
+  assert.equal(isReplaced, false);
+  await assert.rejects(async () => change, { code: "CONFIG_CHECKSUM_CONFLICT" });
+  assert.equal(title(), "theirs");
+});
+
+test("the working copy can be changed through the queue only", async () => {
+  const { copies } = await open();
+  assert.throws(() => {
+    const card = copies.currentConfig?.workspaces[0]?.blocks[0];
+    if (card) card.title = "lost";
+  }, TypeError);
+});

@@ -1,0 +1,17 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { openPieces } from "../pieces.ts";
+
+test("notifications show what they are given as text, and go when it is time", async (context) => {
+  const { page } = await openPieces(context);
+  await page.evaluate(() => {
+    ui.showNotification({ title: "Короткое", duration: 50 });
+    ui.showNotification({ type: "error", title: "<img src=x>", message: "Папка не найдена", duration: 0 });
+  });
+  await page.getByText("Короткое").waitFor({ state: "detached" });
+  const kept = page.getByRole("alert");
+  assert.equal(await kept.locator(".notification-title").textContent(), "<img src=x>");
+
+  await kept.getByRole("button", { name: "Закрыть уведомление" }).click();
+  await kept.waitFor({ state: "detached" });
+});

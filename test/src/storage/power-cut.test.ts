@@ -1,0 +1,198 @@
+import assert from "node:assert/strict";
+import path from "node:path";
+import { test } from "node:test";
+import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { runConfigTransaction } from "../../../src/storage/config-transaction.ts";
+import { disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../../../src/storage/transaction.ts";
+import {
+  cleanupStaleTransactionTempFiles,
+  recoverIncompleteTransactions,
+} from "../../../src/storage/transaction-recovery.ts";
+import { checkPowerCuts, type PowerCutTrial } from "./power-cut.ts";
+
+const dataFolder = "/data";
+const configPath = "/data/config.json";
+const tasksPath = "/data/tasks.json";
+
+/** Both files hold a version, and the two must agree after every start. */
+const pairTrial: Omit<PowerCutTrial<number>, "change"> = {
+  prepare() {
+    writeTextAtomic(configPath, document(1));
+    writeTextAtomic(tasksPath, document(1));
+  },
+  start() {
+    recoverIncompleteTransactions({ dataFolder, validatePair });
+    cleanupStaleTransactionTempFiles({ dataFolder });
+  },
+  check(confirmed) {
+    assert.equal(readVersion(configPath), readVersion(tasksPath));
+    assert.ok(readVersion(configPath) >= (confirmed ?? 1));
+    assert.deepEqual(
+      disk.list(dataFolder).filter(({ name }) => name.includes(".tmp-")),
+      [],
+    );
+  },
+};
+
+test("an atomic write leaves the old text or the new one, and what was confirmed", () =>
+  checkPowerCuts<number>({
+    ...pairTrial,
+    change(confirm) {
+      writeTextAtomic(configPath, document(2));
+      confirm(2);
+      writeTextAtomic("/data/new/folder/file.json", document(3));
+      confirm(3);
+    },
+    check(confirmed) {
+      assert.ok(readVersion(configPath) >= Math.min(confirmed ?? 1, 2));
+      if (confirmed === 3) assert.equal(readVersion("/data/new/folder/file.json"), 3);
+    },
+  }));
+
+test("configuration-only transactions lose nothing that was confirmed", () =>
+  checkPowerCuts<number>({
+    ...pairTrial,
+    change(confirm) {
+      for (const version of [2, 3]) {
+        const texts = { previousText: document(version - 1), nextText: document(version) };
+        runConfigTransaction({ dataFolder, type: "card_id_migration", ...texts });
+        confirm(version);
+      }
+    },
+    check: (confirmed) => assert.ok(readVersion(configPath) >= (confirmed ?? 1)),
+  }));
+
+test("coordinated transactions change both files or neither", () =>
+  checkPowerCuts<number>({
+    ...pairTrial,
+    change(confirm) {
+      for (const version of [2, 3]) {
+        changePair(version - 1, version);
+        confirm(version);
+      }
+    },
+  }));
+
+test("a transaction that was reported as failed stays undone", () =>
+  checkPowerCuts<"failed">({
+    ...pairTrial,
+    change(confirm) {
+      const onPhase: CoordinatedTransactionOptions["onPhase"] = (phase) => {
+        if (phase === "verified") throw new Error("stopped by the test");
+      };
+      assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/);
+      confirm("failed");
+    },
+    check(confirmed) {
+      pairTrial.check(null);
+      if (confirmed) assert.equal(readVersion(configPath), 1);
+    },
+  }));
+
+const leaveFinishedJournal: Record<string, () => void> = {
+  "could not be removed": () => {
+    const restoreDisk = replaceDisk((real) => ({
+      ...real,
+      remove(target) {
+        if (path.basename(target) === "transaction.json") throw Object.assign(new Error("held"), { code: "EIO" });
+        real.remove(target);
+      },
+    }));
+    changePair(1, 2);
+    restoreDisk();
+  },
+  "stays after a late failure": () => {
+    const onPhase = (phase: string) => assert.notEqual(phase, "completed", "stopped by the test");
+    assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/);
+  },
+};
+
+for (const [what, leaveJournal] of Object.entries(leaveFinishedJournal)) {
+  test(`a finished journal that ${what} does not touch later changes`, async (t) => {
+    t.mock.method(console, "error", () => {});
+    await checkPowerCuts<number>({
+      ...pairTrial,
+      change(confirm) {
+        leaveJournal();
+        confirm(2);
+        writeTextAtomic(tasksPath, document(2, "edited"));
+        writeTextAtomic(configPath, document(2, "edited"));
+        confirm(3);
+      },
+      check(confirmed) {
+        pairTrial.check(confirmed && 2);
+        if (confirmed === 3) assert.equal(readTextIfExists(configPath), document(2, "edited"));
+      },
+    });
+  });
+}
+
+test("a confirmed change that was damaged before its journal was gone is never undone", (t) => {
+  t.mock.method(console, "error", () => {});
+  return checkPowerCuts<number>({
+    ...pairTrial,
+    prepare() {
+      pairTrial.prepare();
+      leaveFinishedJournal["could not be removed"]?.();
+      disk.remove(tasksPath);
+      writeTextAtomic(configPath, "{");
+    },
+    change(confirm) {
+      pairTrial.start();
+      confirm(2);
+    },
+    check: () => pairTrial.check(2),
+  });
+});
+
+const unsoundChanges: Record<string, () => void> = {
+  "confirms a name that is not on the disk yet": () => writeTextAtomic(configPath, document(2), { lasting: false }),
+  "writes the file in place": () => {
+    disk.remove(configPath);
+    disk.writeNew(configPath, document(2));
+    disk.flushFolder(dataFolder);
+  },
+  "confirms before it writes": () => {},
+};
+
+for (const [fault, writeConfig] of Object.entries(unsoundChanges)) {
+  test(`a power cut shows a change that ${fault}`, () =>
+    assert.rejects(
+      checkPowerCuts<number>({
+        ...pairTrial,
+        change(confirm) {
+          writeConfig();
+          confirm(2);
+          writeTextAtomic(configPath, document(2));
+        },
+        check: (confirmed) => assert.ok(readVersion(configPath) >= (confirmed ?? 1)),
+      }),
+      /^Error: (Killed|Power cut) after/,
+    ));
+}
+
+function changePair(from: number, to: number, options: Partial<CoordinatedTransactionOptions> = {}): void {
+  runConfigTasksTransaction({
+    dataFolder,
+    type: "project_lifecycle",
+    previousConfigText: document(from),
+    nextConfigText: document(to),
+    previousTasksText: document(from),
+    nextTasksText: document(to),
+    validatePair,
+    ...options,
+  });
+}
+
+function validatePair({ configText, tasksText }: { configText: string; tasksText: string }): void {
+  assert.equal(JSON.parse(configText).version, JSON.parse(tasksText).version);
+}
+
+function document(version: number, note = ""): string {
+  return serializeJson({ version, note });
+}
+
+function readVersion(file: string): number {
+  return JSON.parse(readTextIfExists(file) ?? "").version;
+}
