@@ -1,0 +1,54 @@
+import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
+import { createTokenRegistry, type TokenRegistry, type TokenRegistryLimits } from "./token-registry.ts";
+
+/** What a token of an import preview stands for: an apply works from this alone, never from what the page sends back. */
+export interface PreviewPayload {
+  previewChecksum: string;
+}
+
+export interface ImportPreviewsOptions {
+  recoveryGate?: Pick<RecoveryGate, "assertAiBridgeAllowed">;
+  limits?: TokenRegistryLimits;
+  now?: () => Date;
+}
+
+/** The previews of one kind of import that may still be applied. */
+export function createImportPreviews<Payload extends PreviewPayload>(
+  domain: "tasks" | "cards",
+  { recoveryGate = processGate, limits = DOMAINS[domain].limits, now }: ImportPreviewsOptions = {},
+): TokenRegistry<Payload> {
+  const { gateName, codePrefix, operationPrefix, name, full } = DOMAINS[domain];
+  return createTokenRegistry<Payload>({
+    limits,
+    codePrefix,
+    operationPrefix,
+    now,
+    assertAllowed: (step) => recoveryGate.assertAiBridgeAllowed(`${gateName}_${step}`, "aiBridgeImport"),
+    refusals: {
+      full: ["REGISTRY_FULL", full, 503],
+      tooLarge: ["ENTRY_TOO_LARGE", `${name} entry превышает допустимый размер.`, 413],
+      noMemory: ["REGISTRY_MEMORY_LIMIT", `${name} исчерпал допустимый memory budget.`, 503],
+    },
+  });
+}
+
+const SHARED_LIMITS = { ttlMs: 10 * 60 * 1000, maxEntries: 100, maxTotalBytes: 16 * 1024 * 1024 };
+
+const DOMAINS = {
+  tasks: {
+    limits: { ...SHARED_LIMITS, maxEntryBytes: 1536 * 1024 },
+    gateName: "ai_bridge_task_import_preview_token",
+    codePrefix: "AI_TASK_IMPORT_PREVIEW_",
+    operationPrefix: "task_apply_",
+    name: "Task Preview registry",
+    full: "Registry предварительных просмотров заполнен.",
+  },
+  cards: {
+    limits: { ...SHARED_LIMITS, maxEntryBytes: 768 * 1024 },
+    gateName: "ai_bridge_cards_import_preview_registry",
+    codePrefix: "AI_CARDS_IMPORT_PREVIEW_",
+    operationPrefix: "cards_apply_",
+    name: "Cards Preview registry",
+    full: "Cards Preview registry заполнен.",
+  },
+};
