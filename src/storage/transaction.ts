@@ -18,6 +18,7 @@ import {
   removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
+  type TransactionCopies,
   updateJournalPhase,
   type ValidatePair,
 } from "./transaction-journal.ts";
@@ -154,12 +155,15 @@ function commitNextPair(context: CoordinatedTransactionContext, onPhase: PhaseHo
   enterPhase(context, onPhase, "completed", { completedAt: new Date().toISOString() });
 }
 
-/** Brings the previous pair back; when that fails too, the error says so and the journal stays for the next start. */
+/**
+ * Brings the previous pair back; when that fails too and leaves something to settle, the error says so and the journal
+ * stays for the next start.
+ */
 function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, onPhase: PhaseHook): void {
   try {
     rollbackConfigTasksTransaction(context, onPhase, errorCode(error) ?? errorMessage(error));
   } catch (rollbackError) {
-    if (!(error instanceof Error) || dropUnusedJournal(context)) return;
+    if (!(error instanceof Error) || dropNeedlessJournal(context)) return;
     const details = "details" in error && isPlainObject(error.details) ? error.details : {};
     Object.assign(error, {
       rollbackError,
@@ -190,27 +194,31 @@ function rollbackConfigTasksTransaction(
 }
 
 /**
- * A disk that is full or locked refuses the rollback as it refused the change, mostly before anything has changed. Then
- * there is nothing to settle, and the program can go on.
+ * A disk that is full or locked refuses the rollback as it refused the change: mostly before anything has changed, or when
+ * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on.
  */
-function dropUnusedJournal({
-  dataFolder,
-  configPath,
-  tasksPath,
-  transactionFolder,
-  journal,
-}: CoordinatedTransactionContext) {
+function dropNeedlessJournal(context: CoordinatedTransactionContext): boolean {
+  const { dataFolder, transactionFolder } = context;
+  if (!holdsPair(context, "previous") && !holdsPair(context, "next")) return false;
   try {
-    verifyJsonFile(configPath, journal.targets["config.json"].previous.checksum);
-    verifyJsonFile(tasksPath, journal.targets["tasks.json"].previous.checksum);
     disk.flushFolder(dataFolder);
-    // A journal that stayed would bring the failed change back at the next start.
+    // A journal that stayed would be carried out at the next start, over whatever has changed since.
     removeFileWithRetries(path.join(transactionFolder, JOURNAL_FILE_NAME));
   } catch {
     return false;
   }
   removeTransactionFolder(transactionFolder);
   return true;
+}
+
+function holdsPair({ configPath, tasksPath, journal }: CoordinatedTransactionContext, copy: keyof TransactionCopies) {
+  try {
+    verifyJsonFile(configPath, journal.targets["config.json"][copy].checksum);
+    verifyJsonFile(tasksPath, journal.targets["tasks.json"][copy].checksum);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function enterPhase(

@@ -10,6 +10,8 @@ import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { serializeDocument } from "../storage/document-text.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
+import { createTransactionId } from "../storage/transaction-journal.ts";
+import { isPairStored } from "./failed-write.ts";
 import { TaskStoreError } from "./store-error.ts";
 import {
   assertExpectedRevision,
@@ -66,7 +68,8 @@ export interface CoordinatedMutationResult {
   previousTasksChecksum: string;
   configChanged: boolean;
   tasksChanged: boolean;
-  commitOutcome: "verified";
+  /** "reconciled_committed": something failed on the way, but both files hold the change. */
+  commitOutcome: "verified" | "reconciled_committed";
   snapshot: TakenSnapshot;
   transactionId: string;
 }
@@ -104,32 +107,34 @@ export function changeConfigAndTasks(
   onPhase("backup_created", snapshot);
   assertAllowed("before_transaction");
 
+  const transactionId = createTransactionId();
+  let commitOutcome: CoordinatedMutationResult["commitOutcome"] = "verified";
   try {
-    const transactionId = commit(parts, { previous, next }, { ...options, reason }, { ...changes, snapshot });
-    parts.status.markReady(next.state, {
-      lastSnapshotPath: snapshot.directoryPath,
-      lastMutationReason: reason,
-      lastCoordinatedTransactionId: transactionId,
-    });
-    return {
-      config: cloneJson(next.config),
-      state: cloneJson(next.state),
-      revision: next.state.revision,
-      previousRevision: previous.state.revision,
-      configChecksum: next.configText.checksum,
-      previousConfigChecksum: previous.configText.checksum,
-      tasksChecksum: next.tasksText.checksum,
-      previousTasksChecksum: previous.tasksText.checksum,
-      ...changes,
-      commitOutcome: "verified",
-      snapshot,
-      transactionId,
-    };
+    commit(parts, { previous, next }, { ...options, reason, transactionId }, { ...changes, snapshot });
   } catch (error) {
-    if (error instanceof Error && "rollbackError" in error) stopAllChanges(parts, error);
-    else judgeStoredPair(parts);
-    throw error;
+    if (!isMadeAfterAll(error, parts, next, options)) throw error;
+    commitOutcome = "reconciled_committed";
+    onPhase(commitOutcome);
   }
+  parts.status.markReady(next.state, {
+    lastSnapshotPath: snapshot.directoryPath,
+    lastMutationReason: reason,
+    lastCoordinatedTransactionId: transactionId,
+  });
+  return {
+    config: cloneJson(next.config),
+    state: cloneJson(next.state),
+    revision: next.state.revision,
+    previousRevision: previous.state.revision,
+    configChecksum: next.configText.checksum,
+    previousConfigChecksum: previous.configText.checksum,
+    tasksChecksum: next.tasksText.checksum,
+    previousTasksChecksum: previous.tasksText.checksum,
+    ...changes,
+    commitOutcome,
+    snapshot,
+    transactionId,
+  };
 }
 
 function createNextPair(
@@ -180,15 +185,17 @@ function createContext({ config, configText, state, tasksText }: StoredPair): Co
   };
 }
 
-/** Returns the transaction's identifier once both files hold the new texts. */
+/** Returns once both files hold the new texts. */
 function commit(
   { dataFolder, files }: StoreParts,
   { previous, next }: { previous: StoredPair; next: StoredPair },
-  { transactionType = "project_lifecycle", reason, metadata, onPhase, rollbackOnError }: CoordinatedMutationOptions,
+  options: CoordinatedMutationOptions & { transactionId: string },
   { snapshot, ...changes }: { snapshot: TakenSnapshot; configChanged: boolean; tasksChanged: boolean },
-): string {
-  const { transactionId } = runConfigTasksTransaction({
+): void {
+  const { transactionId, transactionType = "project_lifecycle", reason, metadata, onPhase, rollbackOnError } = options;
+  runConfigTasksTransaction({
     dataFolder,
+    transactionId,
     type: transactionType,
     previousConfigText: previous.configText.text,
     nextConfigText: next.configText.text,
@@ -217,7 +224,25 @@ function commit(
     const message = "Coordinated commit checksum verification failed.";
     throw new TaskStoreError("COORDINATED_COMMIT_VERIFICATION_FAILED", message, null, 503);
   }
-  return transactionId;
+}
+
+/**
+ * A failure while the finished change was being closed must not be told as a failed change: the next save would undo it.
+ * A caller that leaves failures to the next start gets every one.
+ */
+function isMadeAfterAll(
+  error: unknown,
+  parts: StoreParts,
+  next: StoredPair,
+  { rollbackOnError }: CoordinatedMutationOptions,
+): boolean {
+  if (error instanceof Error && "rollbackError" in error) {
+    stopAllChanges(parts, error);
+    return false;
+  }
+  if (rollbackOnError !== false && isPairStored(parts, next)) return true;
+  judgeStoredPair(parts);
+  return false;
 }
 
 /**

@@ -56,6 +56,12 @@ export function settleFailedWrite(
   throw new TaskStoreError("TASKS_ATOMIC_WRITE_FAILED", message, details);
 }
 
+/** Whether both files hold the pair after all, and no power cut can take it back. */
+export function isPairStored({ dataFolder, files }: StoreParts, { configText, tasksText }: StoredPair): boolean {
+  const holds = (file: string, text: StoredText) => text.equals(readIgnoringErrors(file));
+  return holds(files.configPath, configText) && holds(files.tasksPath, tasksText) && isNowLasting(dataFolder);
+}
+
 function readIgnoringErrors(file: string): StoredText | null {
   try {
     return readStoredText(file);

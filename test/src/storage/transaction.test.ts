@@ -116,7 +116,7 @@ test("a rollback that fails too is told with the first failure, and its journal 
   assert.deepEqual([journal.phase, journal.rollbackReason], ["rollback_started", "ENOSPC"]);
 });
 
-test("a disk that fills up leaves something to settle only once a file has changed", () => {
+test("a disk that fills up leaves something to settle only while one file has changed and the other has not", () => {
   for (let room = 0; ; room += 1) {
     replaceDisk(createMemoryDisk());
     writeTextAtomic(configPath, '"old config"');
@@ -130,9 +130,10 @@ test("a disk that fills up leaves something to settle only once a file has chang
     }
     restoreDisk();
     if (!failure) break;
-    const hasChanged = readPair()[0] === '"new config"';
-    assert.equal("rollbackError" in failure, hasChanged, `room for ${room} files`);
-    assert.equal(disk.list("/data/transactions").length, hasChanged ? 1 : 0, `room for ${room} files`);
+    const [config, tasks] = readPair();
+    const isHalfway = config === '"new config"' && tasks === '"old tasks"';
+    assert.equal("rollbackError" in failure, isHalfway, `room for ${room} files`);
+    assert.equal(disk.list("/data/transactions").length, isHalfway ? 1 : 0, `room for ${room} files`);
   }
 });
 

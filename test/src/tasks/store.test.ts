@@ -4,10 +4,12 @@ import { cloneJson } from "../../../model/json.ts";
 import { normalizeTask } from "../../../model/tasks/normalize.ts";
 import type { TaskRecord, TaskState } from "../../../model/tasks/state.ts";
 import { createInitialConfig } from "../../../src/dashboard/complete-config.ts";
+import { validateConfigTasksPairTexts } from "../../../src/dashboard/pair-check.ts";
 import { createRecoveryGate } from "../../../src/gate/gate.ts";
 import { checksumText, readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { listUnifiedSnapshots } from "../../../src/storage/snapshots.ts";
+import { recoverIncompleteTransactions } from "../../../src/storage/transaction-recovery.ts";
 import { createDataWriteQueue } from "../../../src/storage/write-queue.ts";
 import type { CoordinatedMutationOptions } from "../../../src/tasks/combined-change.ts";
 import { createTasksStore, type TasksStoreOptions } from "../../../src/tasks/store.ts";
@@ -249,7 +251,9 @@ test("a combined change that can't be undone stops every change at once", async 
   });
   const restore = replaceDisk((real) => ({ ...real, ...fault(real) }));
   await assert.rejects(
-    changeBoth(store, { mutate: (config, state) => ({ config: { ...config, appTitle: "Стол" }, state }) }),
+    changeBoth(store, {
+      mutate: (config, state) => ({ config: { ...config, appTitle: "Стол" }, state: { ...state, nextTaskNumber: 5 } }),
+    }),
     { code: "EIO" },
   );
   restore();
@@ -257,6 +261,26 @@ test("a combined change that can't be undone stops every change at once", async 
   const { mode, primaryState, blockingIssues } = recoveryGate.getSnapshot();
   assert.deepEqual([mode, primaryState], ["recovery", "transaction_recovery_required"]);
   assert.equal(blockingIssues[0]?.sourceCode, "COORDINATED_TRANSACTION_ROLLBACK_INCOMPLETE");
+});
+
+test("a combined change that is made is told so although its journal can't be closed, and stays", async () => {
+  const store = startStore();
+  const isMade = () => readTextIfExists(tasksPath)?.includes('"nextTaskNumber": 5');
+  const restore = replaceDisk((real) => ({
+    ...real,
+    rename(from, to) {
+      if (isMade()) fail("ENOSPC");
+      real.rename(from, to);
+    },
+  }));
+  const { commitOutcome, revision } = await changeBoth(store, {
+    mutate: (config, state) => ({ config: { ...config, appTitle: "Стол" }, state: { ...state, nextTaskNumber: 5 } }),
+  });
+  restore();
+  assert.deepEqual([commitOutcome, revision], ["reconciled_committed", 2]);
+  await changeBoth(store, { mutate: (config) => void Object.assign(config, { appTitle: "Дом" }) });
+  recoverIncompleteTransactions({ dataFolder, validatePair: validateConfigTasksPairTexts });
+  assert.equal(startStore().readTasksContext().config.appTitle, "Дом");
 });
 
 type Store = ReturnType<typeof createTasksStore>;
