@@ -4,7 +4,7 @@ import { cloneJson, isPlainObject } from "../../model/json.ts";
 import { trimString } from "../../model/tasks/normalize.ts";
 import { ATTACHMENT_TYPES, type AttachmentRecord } from "../../model/tasks/state.ts";
 import {
-  isAbsoluteLocalPath,
+  isAbsoluteWindowsPath,
   isLocalAttachmentType,
   type PathFindings,
   type TaskAttachmentService,
@@ -32,7 +32,7 @@ export function collectLocalTargets(value: unknown, existing: AttachmentRecord[]
   return value.filter(isPlainObject).flatMap((entry) => {
     const base = existing.find(({ id }) => id === trimString(entry.id));
     const target = trimString(entry.target ?? base?.target);
-    return isLocalAttachmentType(trimString(entry.type ?? base?.type)) && isAbsoluteLocalPath(target) ? [target] : [];
+    return isLocalAttachmentType(trimString(entry.type ?? base?.type)) && isAbsoluteWindowsPath(target) ? [target] : [];
   });
 }
 

@@ -87,15 +87,10 @@ export function isLocalAttachmentType(type: unknown): type is LocalAttachmentTyp
   return LOCAL_ATTACHMENT_TYPES.some((local) => local === type);
 }
 
-/** Windows paths count on every system: elsewhere they are told to be missing, which says more than "not absolute". */
-export function isAbsoluteLocalPath(value: unknown, platform = process.platform): value is string {
+/** A path with a drive letter, or a share of a network computer; device names and relative paths are neither. */
+export function isAbsoluteWindowsPath(value: unknown): value is string {
   if (typeof value !== "string" || value.includes("\0")) return false;
   const path = value.trim();
-  return isAbsoluteWindowsPath(path) || (platform !== "win32" && path.startsWith("/"));
-}
-
-/** A path with a drive letter, or a share of a network computer; device names and relative paths are neither. */
-function isAbsoluteWindowsPath(path: string): boolean {
   if (/^[\\/]{2}[?.][\\/]/.test(path)) return false;
   return /^[A-Za-z]:[\\/]/.test(path) || /^(?:\\\\|\/\/)[^\\/]+[\\/][^\\/]+(?:[\\/].*)?$/.test(path);
 }
@@ -116,7 +111,7 @@ function assertLocalTarget(type: string, target: string): asserts type is LocalA
     const message = "Операция доступна только для local file или local folder attachment.";
     throw new TaskAttachmentError("TASK_ATTACHMENT_LOCAL_TYPE_REQUIRED", message, { type });
   }
-  if (!isAbsoluteLocalPath(target)) {
+  if (!isAbsoluteWindowsPath(target)) {
     const message = "Local attachment должен содержать абсолютный Windows или UNC path.";
     throw new TaskAttachmentError("TASK_ATTACHMENT_PATH_INVALID", message, { type, target });
   }

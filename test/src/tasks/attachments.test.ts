@@ -4,32 +4,29 @@ import os from "node:os";
 import path from "node:path";
 import { test } from "node:test";
 import { openWithSystem } from "../../../src/computer/system-opener.ts";
-import { createTaskAttachmentService, isAbsoluteLocalPath } from "../../../src/tasks/attachments.ts";
+import { createTaskAttachmentService, isAbsoluteWindowsPath } from "../../../src/tasks/attachments.ts";
 
 const code = (expected: string) => (error: unknown) => (error as { code: string }).code === expected;
 
-test("on Windows only drive paths and shares of network computers are absolute, elsewhere the system's own paths too", () => {
-  const cases: [target: unknown, isAbsolute: boolean, isAbsoluteOnLinux?: boolean][] = [
+test("only drive paths and shares of network computers are absolute, whatever the system", () => {
+  const cases: [target: unknown, isAbsolute: boolean][] = [
     ["C:\\Работа\\план.txt", true],
     ["c:/plan.txt", true],
     ["  C:\\plan.txt  ", true],
     ["\\\\server\\share", true],
     ["//server/share/plan.txt", true],
     ["C:plan.txt", false],
-    ["/home/user", false, true],
+    ["/home/user", false],
     ["/home/\0user", false],
     ["home/user", false],
     ["\\\\server", false],
     ["\\\\?\\C:\\plan.txt", false],
     ["\\\\.\\pipe\\name", false],
-    ["//./pipe/name", false, true],
+    ["//./pipe/name", false],
     ["C:\\plan\0.txt", false],
     [null, false],
   ];
-  for (const [target, isAbsolute, isAbsoluteOnLinux = isAbsolute] of cases) {
-    const found = (["win32", "linux"] as const).map((platform) => isAbsoluteLocalPath(target, platform));
-    assert.deepEqual(found, [isAbsolute, isAbsoluteOnLinux], String(target));
-  }
+  for (const [target, isAbsolute] of cases) assert.equal(isAbsoluteWindowsPath(target), isAbsolute, String(target));
 });
 
 test("a target is refused for the first reason that applies", async () => {
@@ -87,9 +84,11 @@ test("the system's opener gets the target as one argument, and its failure is to
   process.env.REFUSE = "yes";
   context.after(() => delete process.env.REFUSE);
   const { openLocalTarget } = createTaskAttachmentService();
-  await assert.rejects(openLocalTarget("local_folder", folder), (error: { code: string; details: unknown }) => {
+  // Two slashes make a share's name of it, and the same folder.
+  const target = `/${folder}`;
+  await assert.rejects(openLocalTarget("local_folder", target), (error: { code: string; details: unknown }) => {
     assert.equal(error.code, "TASK_ATTACHMENT_OPEN_FAILED");
-    assert.deepEqual(error.details, { type: "local_folder", target: folder, causeCode: 1 });
+    assert.deepEqual(error.details, { type: "local_folder", target, causeCode: 1 });
     return true;
   });
 });
