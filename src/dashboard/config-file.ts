@@ -25,6 +25,10 @@ export function isBlank({ stored, config }: ConfigFile): boolean {
   return !config && stored.text.trim() === "";
 }
 
+export function assertJson({ stored, config }: ConfigFile): void {
+  if (!config) parseJsonText(stored.text, "config.json");
+}
+
 /** The complete document, or the first fault of the text. Everybody gets the same object, so nobody may change it. */
 export function getCheckedConfig(file: ConfigFile): DashboardConfig {
   file.config ??= normalizeAndValidateCompleteConfig(parseJsonText(file.stored.text, "config.json"));

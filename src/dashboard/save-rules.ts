@@ -24,8 +24,11 @@ export function createConfigError(message: string, code: string, details: unknow
   return new CodedError(code, message, details, statusCode);
 }
 
-/** The document to store: the incoming one in its normal form, every card identified. */
-export function prepareConfigForSave(incoming: unknown, current: DashboardConfig | null): DashboardConfig {
+/**
+ * The document to store: the incoming one in its normal form, every card identified. The current one is read only once
+ * the incoming one is sound in itself, so that a request hears of its own faults first.
+ */
+export function prepareConfigForSave(incoming: unknown, readCurrent: (() => DashboardConfig) | null): DashboardConfig {
   if (isNestedDeeper(incoming, MAX_NESTING)) {
     throw createConfigError("Конфигурация вложена слишком глубоко.", "CONFIG_STRUCTURE_INVALID", null, 422);
   }
@@ -34,7 +37,7 @@ export function prepareConfigForSave(incoming: unknown, current: DashboardConfig
   const nextWorkspaceIds = validateWorkspaceIds(next).map((entry) => entry.workspaceId);
   const { ids, missing } = inspectCardIds(next, { allowMissing: true });
 
-  if (current === null) {
+  if (readCurrent === null) {
     if (ids.size > 0) {
       throw createConfigError("Первичные card ID должен назначить backend.", "CARD_ID_UNKNOWN", {
         ids: [...ids.keys()],
@@ -43,6 +46,7 @@ export function prepareConfigForSave(incoming: unknown, current: DashboardConfig
     return identifyNewCards(next, nextWorkspaceIds);
   }
 
+  const current = readCurrent();
   const currentIds = getWorkspaceCardIdMap(current);
   const knownIds = getCardIdSet(current);
   for (const id of ids.keys()) {

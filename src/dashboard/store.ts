@@ -11,7 +11,7 @@ import { createSafeErrorLog } from "../storage/public-error.ts";
 import { type StoredText, verifyStoredText } from "../storage/stored-text.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
-import { getCheckedConfig, isBlank, readConfigFile, rememberConfig } from "./config-file.ts";
+import { assertJson, getCheckedConfig, isBlank, readConfigFile, rememberConfig } from "./config-file.ts";
 import { backupConfig, rotateLegacyConfigHistory } from "./history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./save-rules.ts";
 
@@ -67,19 +67,19 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
   ensureFolder(dataFolder);
   const file = readConfigFile(getPaths(dataFolder).configPath);
   const previous = file && !isBlank(file) ? file : null;
-  const current = previous && getCheckedConfig(previous);
+  if (previous) assertJson(previous);
   if (expectedChecksum !== undefined) assertStillStored(expectedChecksum, previous?.stored.checksum ?? null);
 
-  const next = prepareConfigForSave(incoming, current);
-  if (current) {
-    assertProjectCatalogUnchanged(current, next);
+  const next = prepareConfigForSave(incoming, previous && (() => getCheckedConfig(previous)));
+  if (previous) {
+    assertProjectCatalogUnchanged(getCheckedConfig(previous), next);
     backupConfig(previous.stored, { dataFolder });
   }
   try {
     return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
   } finally {
     // Also after a failure, or repeated attempts would pile up copies on a disk that is full.
-    if (current) pruneHistory(dataFolder);
+    if (previous) pruneHistory(dataFolder);
   }
 }
 

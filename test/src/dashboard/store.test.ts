@@ -117,6 +117,19 @@ test("a save may move cards and whole workspaces, but neither invent, lose nor c
   }
 });
 
+test("a save hears of its own faults before those of the stored document", () => {
+  const stored = storedDocument();
+  const faulty = { ...stored, workspaces: [...stored.workspaces, ...stored.workspaces] };
+  for (const [text, incoming, code] of [
+    ["{", { workspaces: {} }, "INVALID_JSON"],
+    [JSON.stringify(faulty), { workspaces: {} }, "CONFIG_STRUCTURE_INVALID"],
+    [JSON.stringify(faulty), stored, "CARD_ID_DUPLICATE"],
+  ] as const) {
+    fs.writeFileSync(configPath, text);
+    assert.throws(() => executeSaveConfig(incoming), { code });
+  }
+});
+
 test("the first save of all gets its identifiers from the server", () => {
   fs.rmSync(configPath);
   assert.throws(() => readStoredConfig(), { code: "CONFIG_MISSING", statusCode: 503 });
