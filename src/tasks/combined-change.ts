@@ -143,11 +143,10 @@ function createNextPair(
   onPhase: (phase: string) => void,
 ): StoredPair {
   const context = createContext(previous);
-  if (isPending(preflight?.(context))) {
-    throw new TaskStoreError(
-      "COORDINATED_PREFLIGHT_ASYNC_UNSUPPORTED",
-      "Coordinated preflight должна быть синхронной.",
-    );
+  const checked = preflight?.(context);
+  if (isPending(checked)) {
+    const message = "Coordinated preflight должна быть синхронной.";
+    throw refusePending(checked, "COORDINATED_PREFLIGHT_ASYNC_UNSUPPORTED", message);
   }
   onPhase("preflight_validated");
 
@@ -155,7 +154,8 @@ function createNextPair(
   const stateDraft = cloneJson(previous.state);
   const returned = mutate?.(configDraft, stateDraft, context);
   if (isPending(returned)) {
-    throw new TaskStoreError("COORDINATED_MUTATION_ASYNC_UNSUPPORTED", "Coordinated mutation должна быть синхронной.");
+    const message = "Coordinated mutation должна быть синхронной.";
+    throw refusePending(returned, "COORDINATED_MUTATION_ASYNC_UNSUPPORTED", message);
   }
   if (returned !== undefined && !isPlainObject(returned)) {
     throw invalidResult("Coordinated mutation вернула некорректный результат.");
@@ -291,8 +291,14 @@ function assertSameConfig(expectedConfigChecksum: string, actualConfigChecksum: 
   throw new TaskStoreError("CONFIG_CHECKSUM_CONFLICT", message, details, 409);
 }
 
-function isPending(value: unknown): boolean {
+function isPending(value: unknown): value is PromiseLike<unknown> {
   return typeof (value as { then?: unknown } | null | undefined)?.then === "function";
+}
+
+/** Nobody waits for the hook any more. If it fails later, that must not end the process. */
+function refusePending(pending: PromiseLike<unknown>, code: string, message: string): TaskStoreError {
+  Promise.resolve(pending).catch(() => {});
+  return new TaskStoreError(code, message);
 }
 
 function invalidResult(message: string): TaskStoreError {
