@@ -72,7 +72,7 @@ export async function getCachedFavicon(value: unknown, { forceRefresh = false } 
 export async function refreshFaviconCache(urlValues: unknown) {
   const addresses = new Map<string, string>();
   for (const value of Array.isArray(urlValues) ? urlValues : []) {
-    const url = getWebAddress(value);
+    const url = typeof value === "string" ? getWebAddress(value) : null;
     if (url) addresses.set(url.hostname.toLowerCase(), url.href);
   }
   const failures: string[] = [];

@@ -105,7 +105,7 @@ test("a site's icon is fetched once and can't run scripts", async () => {
     assert.equal(await answer.text(), "<svg><script/></svg>");
   }
   assert.equal(requests, 2);
-  assert.deepEqual(await refreshFaviconCache([site, `${site}/other`, null, "ftp://a.example"]), {
+  assert.deepEqual(await refreshFaviconCache([site, `${site}/other`, 5, "ftp://a.example"]), {
     requested: 1,
     refreshed: 1,
     failed: 0,
