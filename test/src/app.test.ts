@@ -26,7 +26,7 @@ function appIn(mode: "normal" | "recovery") {
 
 test("the health answer has its members in order and tells nothing private", async (context) => {
   const gate = createRecoveryGate();
-  const storage: TaskStorageStatus = {
+  let storage: TaskStorageStatus | null = {
     status: "ready",
     code: null,
     message: null,
@@ -39,7 +39,10 @@ test("the health answer has its members in order and tells nothing private", asy
     initialSnapshotPath: "/home/me/data",
     created: false,
   };
-  const app = createApp({ gateSnapshotProvider: gate.getSnapshot, taskStorageStatusProvider: () => storage });
+  const app = createApp({
+    gateSnapshotProvider: gate.getSnapshot,
+    taskStorageStatusProvider: () => storage as TaskStorageStatus,
+  });
   const { send } = await serve(context, app);
   gate.beginStartup();
   const snapshot = gate.enterNormal();
@@ -74,6 +77,9 @@ test("the health answer has its members in order and tells nothing private", asy
     ["initializedAt", "2025-01-01T00:00:00.000Z"],
     ["created", false],
   ]);
+
+  storage = null;
+  assert.deepEqual(JSON.parse((await send({ path: "/api/health" })).text).taskStorage, {});
 });
 
 test("recovery mode lets only the health and recovery requests in", async (context) => {
