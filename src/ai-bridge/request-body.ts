@@ -1,10 +1,7 @@
 import express, { type ErrorRequestHandler, type RequestHandler } from "express";
 import { classifyAiBridgePublicError } from "../../model/ai-bridge/error-classification.ts";
+import { AI_BRIDGE_IMPORT_LIMITS } from "../../model/ai-bridge/limits.ts";
 
-export const AI_BRIDGE_IMPORT_LIMITS = {
-  /** Bytes of the JSON body of any AI bridge request. */
-  maxRouteBodyBytes: 2304 * 1024,
-} as const;
 const { maxRouteBodyBytes } = AI_BRIDGE_IMPORT_LIMITS;
 
 /** A request without a JSON body reaches its route with an empty object. */
