@@ -1,0 +1,66 @@
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
+import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import { toText } from "../../../model/json.ts";
+import { hidePaths } from "./hide-paths.ts";
+import { hideSecrets } from "./hide-secrets.ts";
+import { removeInvisible } from "./invisible-characters.ts";
+import { sanitizeHttpUrl } from "./sanitize-url.ts";
+import { addWarning } from "./warnings.ts";
+
+export interface TextOptions {
+  /** Where the text stands, for the warnings. */
+  field?: string;
+  maxLength?: number;
+  warnings?: ContextWarning[];
+}
+
+/** The text without control characters, local paths, secrets and unsafe parts of web addresses, cut to its limit. */
+export function sanitizeText(
+  rawValue: unknown,
+  { field = "text", maxLength = AI_BRIDGE_CONTEXT_LIMITS.maxTitleLength, warnings = [] }: TextOptions = {},
+): string {
+  const given = toText(rawValue);
+  const visible = removeInvisible(given.replace(/\r\n?/g, "\n"));
+  const text = reduceUrls(hideSecrets(hidePaths(visible)), field, warnings).trim();
+  if (text !== given.trim()) {
+    const message = "Управляющие символы, пути, секреты или небезопасные URL были очищены.";
+    addWarning(warnings, { code: "AI_CONTEXT_TEXT_SANITIZED", field, message });
+  }
+  if (text.length <= maxLength) return text;
+  const message = `Текстовое поле усечено до ${maxLength} символов.`;
+  addWarning(warnings, { code: "AI_CONTEXT_TEXT_TRUNCATED", field, message });
+  return `${cutText(text, maxLength - 1).trimEnd()}…`;
+}
+
+/** The beginning of a text; a character that the cut would split is left out. */
+export function cutText(text: string, maxLength: number): string {
+  return text.slice(0, Math.max(maxLength, 0)).replace(/[\ud800-\udbff]$/, "");
+}
+
+/**
+ * Brackets and quotes usually end an address in a text. In its path and query they belong to it when it goes on behind
+ * them, so that nothing of a query stays behind. What was hidden before stays visible as such in a path.
+ */
+const WEB_ADDRESS = new RegExp(
+  [
+    String.raw`https?:\/\/(?:\[[\da-f:.]+\][:\d]*|[^\s<>{}[\]"'/?#]+)`,
+    String.raw`(?:\/(?:[^\s<>{}[\]"'?#]|\[(?!redacted-)[^\s<>[\]]*\]|[{}](?=[\w/{]))*)?`,
+    String.raw`(?:[?#](?:[^\s<>{}[\]"']|\[[^\s<>[\]]*\]?|\{[^\s<>{}]*\}?|[\]}"'](?=[\p{L}\p{N}_=&%[{]))*)?`,
+  ].join(""),
+  "giu",
+);
+
+function reduceUrls(text: string, field: string, warnings: ContextWarning[]): string {
+  return text.replace(WEB_ADDRESS, (found) => {
+    const end = findEndOfAddress(found);
+    const verdict = sanitizeHttpUrl(found.slice(0, end), { field, warnings });
+    return `${verdict.available ? verdict.displayUrl : "[redacted-url]"}${found.slice(end)}`;
+  });
+}
+
+/** Closing punctuation belongs to the sentence. A loop, as a pattern would take seconds on a long line of dots. */
+function findEndOfAddress(found: string): number {
+  let end = found.length;
+  while (end > 0 && "),.;!?".includes(found.charAt(end - 1))) end -= 1;
+  return end;
+}
