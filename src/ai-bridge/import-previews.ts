@@ -1,3 +1,4 @@
+import { AI_BRIDGE_CARDS_IMPORT_LIMITS, AI_BRIDGE_IMPORT_LIMITS } from "../../model/ai-bridge/limits.ts";
 import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { createTokenRegistry, type TokenRegistry, type TokenRegistryLimits } from "./token-registry.ts";
 
@@ -32,11 +33,9 @@ export function createImportPreviews<Payload extends PreviewPayload>(
   });
 }
 
-const SHARED_LIMITS = { ttlMs: 10 * 60 * 1000, maxEntries: 100, maxTotalBytes: 16 * 1024 * 1024 };
-
 const DOMAINS = {
   tasks: {
-    limits: { ...SHARED_LIMITS, maxEntryBytes: 1536 * 1024 },
+    limits: limitsOf(AI_BRIDGE_IMPORT_LIMITS),
     gateName: "ai_bridge_task_import_preview_token",
     codePrefix: "AI_TASK_IMPORT_PREVIEW_",
     operationPrefix: "task_apply_",
@@ -44,7 +43,7 @@ const DOMAINS = {
     full: "Registry предварительных просмотров заполнен.",
   },
   cards: {
-    limits: { ...SHARED_LIMITS, maxEntryBytes: 768 * 1024 },
+    limits: limitsOf(AI_BRIDGE_CARDS_IMPORT_LIMITS),
     gateName: "ai_bridge_cards_import_preview_registry",
     codePrefix: "AI_CARDS_IMPORT_PREVIEW_",
     operationPrefix: "cards_apply_",
@@ -52,3 +51,12 @@ const DOMAINS = {
     full: "Cards Preview registry заполнен.",
   },
 };
+
+function limitsOf(limits: typeof AI_BRIDGE_IMPORT_LIMITS | typeof AI_BRIDGE_CARDS_IMPORT_LIMITS): TokenRegistryLimits {
+  return {
+    ttlMs: limits.previewTtlMs,
+    maxEntries: limits.maxActivePreviews,
+    maxEntryBytes: limits.maxRegistryEntryBytes,
+    maxTotalBytes: limits.maxRegistryTotalBytes,
+  };
+}

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
-import { stableStringify } from "../../model/json.ts";
+import { measureJson } from "./stable-json.ts";
 
 export type ClosedTokenState = "consumed" | "failed" | "uncertain" | "invalidated";
 export type TokenState = "active" | "reserved" | ClosedTokenState;
@@ -100,13 +100,12 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
   /** The text to keep, if there is room for it in place of another one. */
   function measure(payload: Payload, replaced?: StoredEntry): Pick<StoredEntry, "text" | "bytes" | "payloadChecksum"> {
     const { maxEntryBytes, maxTotalBytes = Number.POSITIVE_INFINITY } = limits;
-    const text = stableStringify(payload);
-    const bytes = Buffer.byteLength(text);
+    const { text, utf8Bytes: bytes, checksum: payloadChecksum } = measureJson(payload);
     if (bytes > maxEntryBytes) refuse("tooLarge", { maxBytes: maxEntryBytes });
     const others = [...entries.values()].filter((entry) => entry !== replaced);
     const total = others.reduce((sum, entry) => sum + entry.bytes, bytes);
     if (total > maxTotalBytes) refuse("noMemory", { maxTotalBytes });
-    return { text, bytes, payloadChecksum: hash(text) };
+    return { text, bytes, payloadChecksum };
   }
 
   return {

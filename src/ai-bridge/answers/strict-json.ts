@@ -1,4 +1,5 @@
 import type { AnswerFacts } from "../../../model/ai-bridge/imports.ts";
+import { AI_BRIDGE_CARDS_IMPORT_LIMITS, AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
 import { checksumText } from "../../storage/atomic-json.ts";
@@ -52,6 +53,18 @@ export function createStrictJsonParser({ limits, codePrefix, surroundingTextCode
     return { parsed, facts };
   };
 }
+
+export const parseStrictJson = createStrictJsonParser({
+  limits: AI_BRIDGE_IMPORT_LIMITS,
+  codePrefix: "AI_TASK_IMPORT_",
+  surroundingTextCode: "FENCE_INVALID",
+});
+
+export const parseCardsImportJson = createStrictJsonParser({
+  limits: AI_BRIDGE_CARDS_IMPORT_LIMITS,
+  codePrefix: "AI_CARDS_IMPORT_",
+  surroundingTextCode: "MARKDOWN_FORBIDDEN",
+});
 
 /** The text without what may stand around the JSON. */
 function unwrap(rawText: string, maxBytes: number, fail: FailAnswer) {
