@@ -51,13 +51,45 @@ export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => 
   for (const restorePlace of keptPlaces) restorePlace();
 }
 
-/** Makes the elements the content of their parent. Those that stand there already are not touched. */
+/**
+ * Makes the elements the content of their parent. Only those are moved that changed their place among the others: an
+ * element that is put in anew loses its scroll position, and costs its whole layout.
+ */
 export function placeChildren(parent: Element, children: (HTMLElement | false)[]): void {
   const elements = children.filter((child) => child !== false);
+  const wanted = new Set<Element>(elements);
+  const places = new Map<Element, number>();
   for (const child of [...parent.children]) {
-    if (!elements.includes(child as HTMLElement)) child.remove();
+    if (wanted.has(child)) places.set(child, places.size);
+    else child.remove();
   }
-  elements.forEach((element, index) => {
-    if (parent.children[index] !== element) parent.insertBefore(element, parent.children[index] ?? null);
+  const staying = findLongestRise(elements.map((element) => places.get(element) ?? -1));
+  let next: Element | null = null;
+  for (let index = elements.length - 1; index >= 0; index -= 1) {
+    const element = elements[index] as HTMLElement;
+    if (!staying.has(index)) parent.insertBefore(element, next);
+    next = element;
+  }
+}
+
+/** The positions of the longest series of numbers that rise from left to right; numbers below 0 don't count. */
+function findLongestRise(numbers: number[]): Set<number> {
+  /** By length less one, where the series of that length that ends lowest has its end. */
+  const ends: number[] = [];
+  const previous: (number | undefined)[] = [];
+  numbers.forEach((number, index) => {
+    if (number < 0) return;
+    let low = 0;
+    let high = ends.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((numbers[ends[middle] as number] as number) < number) low = middle + 1;
+      else high = middle;
+    }
+    previous[index] = ends[low - 1];
+    ends[low] = index;
   });
+  const rise = new Set<number>();
+  for (let index = ends.at(-1); index !== undefined; index = previous[index]) rise.add(index);
+  return rise;
 }

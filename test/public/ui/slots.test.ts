@@ -43,3 +43,24 @@ test("what is drawn again keeps its place, and what did not change stays untouch
   await page.keyboard.type("_");
   assert.equal(await first.locator("input").inputValue(), "type_d");
 });
+
+test("only what changed its place is moved", async (context) => {
+  const { page } = await openPieces(context);
+  const orders = ["abcde", "bcdea", "ebcda", "edcba", "xacye", "ax"];
+  const outcomes = await page.evaluate((orders) => {
+    document.body.innerHTML = `<ul>${[..."abcdexy"].map((name) => `<li id="${name}">${name}</li>`).join("")}</ul>`;
+    const list = document.querySelector("ul") as HTMLElement;
+    const items = new Map([...list.children].map((item) => [item.id, item as HTMLElement]));
+    const changes = new MutationObserver(() => {});
+    changes.observe(list, { childList: true });
+    return orders.map((order) => {
+      ui.placeChildren(
+        list,
+        [...order].map((name) => items.get(name) ?? false),
+      );
+      const moved = changes.takeRecords().reduce((count, { addedNodes }) => count + addedNodes.length, 0);
+      return `${list.textContent} ${moved}`;
+    });
+  }, orders);
+  assert.deepEqual(outcomes, ["abcde 0", "bcdea 1", "ebcda 1", "edcba 2", "xacye 4", "ax 1"]);
+});
