@@ -21,6 +21,7 @@ export interface IconPickerOptions {
 
 /** Offers the ready icons, and a field for any other emoji. */
 export function createIconPicker(options: IconPickerOptions): HTMLElement {
+  const elevation = options.className === "workspace-icon-picker" ? "panel-overlay" : "panel-raised";
   const { className, title, currentIcon, ownIconLabel, choose, close } = options;
   const ownIcon = element("input", {
     class: "input",
@@ -40,7 +41,7 @@ export function createIconPicker(options: IconPickerOptions): HTMLElement {
 
   const picker = element(
     "section",
-    { class: className, "aria-label": title },
+    { class: `panel ${elevation} ${className}`, "aria-label": title },
     element(
       "div",
       { class: "form-heading" },

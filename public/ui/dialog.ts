@@ -24,7 +24,7 @@ export function createDialog(parts: DialogParts): HTMLElement {
   return element(
     "section",
     {
-      class: `dialog ${parts.className}`,
+      class: `panel panel-overlay dialog ${parts.className}`,
       role: parts.role ?? "dialog",
       "aria-modal": true,
       "aria-labelledby": titleId,

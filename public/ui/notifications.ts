@@ -25,7 +25,11 @@ export function showNotification(notification: Notification): () => void {
   const closeButton = createIconButton("×", "Закрыть уведомление");
   const shown = element(
     "div",
-    { class: "notification is-hidden", role: type === "error" ? "alert" : "status", "data-tone": sign.tone },
+    {
+      class: "panel panel-overlay notification is-hidden",
+      role: type === "error" ? "alert" : "status",
+      "data-tone": sign.tone,
+    },
     element("span", { class: "notification-icon", "aria-hidden": true, "data-icon": sign.drawing }, sign.glyph),
     element(
       "div",

@@ -29,7 +29,7 @@ export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLEl
   const isProject = card.kind === "project";
   const block = shown ?? element("article");
   setAttributes(block, {
-    class: `card project-card ${card.kind}-kind-card project-card-${isEditMode ? "edit" : "view"}`,
+    class: `panel card project-card ${card.kind}-kind-card project-card-${isEditMode ? "edit" : "view"}`,
     "aria-label": card.title,
     "data-block-index": blockIndex,
     "data-card-kind": card.kind,

@@ -28,7 +28,7 @@ export function createProjectStatusPicker(
     summary,
     element(
       "div",
-      { class: "project-status-menu", role: "listbox", "aria-label": "Выбор статуса проекта" },
+      { class: "panel panel-overlay project-status-menu", role: "listbox", "aria-label": "Выбор статуса проекта" },
       ...options,
     ),
   );

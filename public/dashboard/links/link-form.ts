@@ -96,7 +96,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
 
   const form = element(
     "form",
-    { class: `link-form-panel ${texts.className}`, "data-successor": texts.successor },
+    { class: `panel panel-raised link-form-panel ${texts.className}`, "data-successor": texts.successor },
     element(
       "div",
       { class: "form-heading" },

@@ -57,7 +57,7 @@ export function createArchivedWorkspacesPanel(): HTMLElement {
 function createPanel(title: string, text: string, content: HTMLElement, count?: HTMLElement): HTMLElement {
   return element(
     "section",
-    { class: "settings-panel" },
+    { class: "panel settings-panel" },
     element(
       "div",
       { class: "form-heading" },
