@@ -1,38 +1,25 @@
-/** The page's start: its modules are published to one another, then the runtime asks the server and shows the dashboard. */
+/** The page's start. What its parts offer is published here on global objects, for whoever works in the console. */
 
 import * as cardNotes from "./dashboard/notes/card-notes.ts";
-import { startDashboard } from "./dashboard/start.ts";
-import { publish } from "./global.ts";
-import { showRecoveryNotice } from "./recovery/notice.ts";
-import { showRuntimePanel } from "./runtime/panel.ts";
-import { createRuntime } from "./runtime/runtime.ts";
-import { createTasksApi } from "./tasks/api.ts";
+import { createPage } from "./start.ts";
 import { TasksApiError } from "./tasks/api-error.ts";
-import { createTaskStore } from "./tasks/store.ts";
 import { renderFatalError } from "./ui/fatal-error.ts";
 import { headerKit } from "./ui/header-kit.ts";
 
-publish("TamselSharedHeader", headerKit);
 headerKit.decorateDashboard();
 
 // The start panel stands in the markup; only the hedgehog, who is drawn once for all screens, joins it here.
 document.querySelector("#runtimeScreen .mascot-scene")?.replaceWith(headerKit.createMascot({ scope: "runtime" }) ?? "");
 
-const api = createTasksApi();
-publish("TamselTasks", { TasksApiError, api, store: createTaskStore(api) });
-publish("TamselCardNotes", cardNotes);
-publish("TamselRecovery", { enterMandatory: showRecoveryNotice });
-publish(
-  "TamselRuntime",
-  createRuntime({
-    getHealth: api.getHealth,
-    showPanel: showRuntimePanel,
-    markMutationsDisabled: (areDisabled) => document.body.classList.toggle("normal-mutations-disabled", areDisabled),
-    wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
-  }),
-);
+const page = createPage();
+Object.assign(globalThis, {
+  TamselSharedHeader: headerKit,
+  TamselRuntime: page.runtime,
+  TamselTasks: Object.assign(page.tasks, { TasksApiError }),
+  TamselCardNotes: cardNotes,
+});
 
-startDashboard().catch((error) => {
+page.start().catch((error) => {
   console.error(error);
   renderFatalError(error);
 });

@@ -1,6 +1,6 @@
-import { page } from "../global.ts";
 import { hasOpenDialog } from "../ui/modal.ts";
 import { updateTasks } from "./loading.ts";
+import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
@@ -11,15 +11,14 @@ import { dashboard, isEditing } from "./state.ts";
  * under way here; a save then finds out by itself. A failure is no news: the next request tells it.
  */
 export async function catchUp(): Promise<void> {
-  const runtime = page.TamselRuntime;
-  const { phase, health: known } = runtime?.getState?.() ?? {};
+  const { runtime, tasks } = page;
+  const { phase, health: known } = runtime.getState();
   if (phase !== "ready" || !known || isUnderWay() || !saveQueue.isSettled()) return;
   try {
-    const health = await page.TamselTasks?.api?.getHealth();
-    if (!health) return;
+    const health = await tasks.api.getHealth();
     const { mode, startedAt, gateVersion } = health;
     if (mode !== known.mode || startedAt !== known.startedAt || gateVersion !== known.gateVersion) {
-      await runtime?.transitionToHealth?.(health, { reason: "page-visible" });
+      await runtime.transitionToHealth(health, { reason: "page-visible" });
     } else if (dashboard.normalModeActive) {
       await showNewerConfig();
       await loadNewerTasks(health.taskStorage?.revision);
@@ -43,6 +42,6 @@ async function showNewerConfig(): Promise<void> {
 }
 
 async function loadNewerTasks(revision: number | null | undefined): Promise<void> {
-  const shown = page.TamselTasks?.store?.getState?.().snapshot.revision;
+  const shown = page.tasks.store.getState().snapshot.revision;
   if (typeof revision === "number" && typeof shown === "number" && revision !== shown) await updateTasks();
 }

@@ -6,6 +6,7 @@ import { createPlaceholderBlock } from "./cards/task-widget.ts";
 import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
 import { drawHeader } from "./header/header.ts";
 import { applyScrollAfterRender } from "./links/link-scroll.ts";
+import { page } from "./neighbours.ts";
 import { dashboard } from "./state.ts";
 import { createArchivedWorkspacesPanel, createWorkspaceAddPanel } from "./workspaces/workspace-panels.ts";
 import { createWorkspaceSwitcher } from "./workspaces/workspace-switcher.ts";
@@ -50,7 +51,7 @@ function drawGrid(): void {
   const slots = workspace.blocks.map((card, index) => createCardSlot(workspace.id, card, index));
   slots.splice(1, 0, {
     key: "widget",
-    data: [dashboard.currentConfig?.taskTracker, dashboard.runtimeCapabilities.taskWidget],
+    data: [dashboard.currentConfig?.taskTracker, page.capabilities.allows("taskWidget")],
     draw: createPlaceholderBlock,
   });
   drawSlots("grid", slots, cancelDrag);

@@ -2,7 +2,8 @@
 
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
-import { page, type RestoreResult } from "../global.ts";
+import type { RestoreResult } from "../runtime/runtime.ts";
+import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { type DashboardAnswer, loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
@@ -22,13 +23,13 @@ export async function reloadConfig(): Promise<void> {
 
 /** Restored tasks are shown at once. Their file does not name the projects: those follow from the server. */
 export async function updateTasks(restored: RestoreResult | null = null): Promise<void> {
-  const store = page.TamselTasks?.store;
+  const { store } = page.tasks;
   if (!isPlainObject(restored?.tasks)) {
-    await store?.reloadAuthoritative();
+    await store.reloadAuthoritative();
     return;
   }
-  store?.hydrateAuthoritative(restored.tasks);
-  store?.reloadAuthoritative().catch((error) => console.error(error));
+  store.hydrateAuthoritative(restored.tasks);
+  store.reloadAuthoritative().catch((error) => console.error(error));
 }
 
 /** The dashboard that a result carries, with its version: the checksum of the stored text. */

@@ -1,16 +1,16 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { LifecycleOperation } from "../../model/tasks/api.ts";
-import { page } from "../global.ts";
 import { lockButton } from "../ui/buttons.ts";
 import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
+import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { saveQueue } from "./saving.ts";
 import { resetEditingState } from "./state.ts";
 
 /** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
 export function lockWithoutLifecycle(button: HTMLButtonElement): void {
-  if (page.TamselTasks?.projectLifecycle) return;
+  if (page.tasks.projectLifecycle) return;
   lockButton(button, "Проекты меняются вместе со своими задачами, а Task Tracker пока недоступен.");
 }
 
@@ -30,7 +30,7 @@ export async function changeProjects(
   texts: LifecycleTexts,
   dialog: Record<string, unknown>,
 ): Promise<boolean> {
-  const lifecycle = page.TamselTasks?.projectLifecycle;
+  const lifecycle = page.tasks.projectLifecycle;
   if (!lifecycle) throw new Error("Модуль управления связями проектов не инициализирован.");
 
   showStatus(texts.analysing, "loading", 0);

@@ -1,16 +1,11 @@
 import type { DashboardConfig, LinkRecord, LinkType } from "../../model/dashboard.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import { page } from "../global.ts";
+import { type RequestOptions, type RouteFamily, readJson } from "../requests.ts";
 import { PageApiError, type PageApiErrorOptions } from "../ui/api-error.ts";
-
-const JSON_HEADERS = { Accept: "application/json", "Content-Type": "application/json" };
+import { page } from "./neighbours.ts";
 
 export function loadConfig(): Promise<DashboardAnswer<DashboardConfig>> {
-  return requestDashboardJson(
-    "/api/config",
-    { headers: { Accept: "application/json" } },
-    "Не удалось загрузить config.json",
-  );
+  return requestDashboardJson("/api/config", {}, "Не удалось загрузить config.json");
 }
 
 /** Saves the whole document, unless somebody else has saved since the version that it was built on. */
@@ -19,13 +14,10 @@ export async function saveConfig(
   builtOn: string | null,
 ): Promise<DashboardAnswer<DashboardConfig>> {
   assertNormalMutationAllowed();
+  const headers: Record<string, string> = builtOn === null ? {} : { "If-Match": builtOn };
   return requestDashboardJson(
     "/api/config",
-    {
-      method: "PUT",
-      headers: builtOn === null ? JSON_HEADERS : { ...JSON_HEADERS, "If-Match": builtOn },
-      body: JSON.stringify(config),
-    },
+    { method: "PUT", headers, body: config },
     "Не удалось сохранить config.json",
   );
 }
@@ -55,8 +47,7 @@ export function refreshFaviconCache(urls: string[]): Promise<FaviconRefresh> {
 
 async function post<Body>(path: string, body: unknown, fallbackMessage: string): Promise<Body> {
   assertNormalMutationAllowed();
-  const options = { method: "POST", headers: JSON_HEADERS, body: JSON.stringify(body) };
-  return (await requestDashboardJson<Body>(path, options, fallbackMessage)).body;
+  return (await requestDashboardJson<Body>(path, { method: "POST", body }, fallbackMessage)).body;
 }
 
 export class DashboardApiError extends PageApiError {
@@ -72,40 +63,32 @@ export interface DashboardAnswer<Body> {
   etag: string | null;
 }
 
-/** Sends one request of the dashboard; every refusal is told to the runtime before the caller sees it. */
+const DASHBOARD_API: RouteFamily = {
+  createError: (message, options) => new DashboardApiError(message, options),
+  code: "DASHBOARD_API",
+  name: "Локальный API",
+  texts: {
+    unreachable: "Не удалось подключиться к локальному API.",
+    unexpected: "Локальный API вернул ответ в неожиданном формате.",
+    unreadable: "Не удалось прочитать ответ локального API.",
+  },
+};
+
+/** Sends one request of the dashboard; its routes answer without an envelope. */
 export async function requestDashboardJson<Body>(
   path: string,
-  options: RequestInit = {},
+  options: RequestOptions = {},
   fallbackMessage = "",
 ): Promise<DashboardAnswer<Body>> {
-  let response: Response;
-  try {
-    response = await fetch(path, options);
-  } catch (cause) {
-    throw new DashboardApiError(fallbackMessage || "Не удалось подключиться к локальному API.", {
-      code: "DASHBOARD_API_NETWORK_ERROR",
-      details: { cause: cause instanceof Error ? cause.message : null },
-      cause,
-    });
-  }
-
-  if (!response.ok) {
-    const error = await createDashboardApiError(response, fallbackMessage);
-    page.TamselRuntime?.handleApiError?.(error);
-    throw error;
-  }
-  if (!response.headers.get("Content-Type")?.includes("application/json")) {
-    throw new DashboardApiError("Локальный API вернул ответ в неожиданном формате.", {
-      code: "DASHBOARD_API_RESPONSE_INVALID",
-      status: response.status,
-    });
-  }
-  return { body: await response.json(), etag: response.headers.get("ETag") };
+  const texts = { ...DASHBOARD_API.texts, ...(fallbackMessage && { unreachable: fallbackMessage }) };
+  const response = await page.client.exchange({ ...DASHBOARD_API, texts }, path, options);
+  if (!response.ok) return page.client.refuse(await createDashboardApiError(response, fallbackMessage));
+  return { body: (await readJson(DASHBOARD_API, response)) as Body, etag: response.headers.get("ETag") };
 }
 
 /** Refuses a change on the page while the server would refuse it, so that nothing is sent. */
 export function assertNormalMutationAllowed(): void {
-  if (page.TamselRuntime?.getState?.().capabilities.normalMutations === true) return;
+  if (page.capabilities.allows("normalMutations")) return;
   throw new DashboardApiError("Операция недоступна, пока приложение находится в режиме восстановления.", {
     code: "RECOVERY_GATE_BLOCKED",
     status: 503,

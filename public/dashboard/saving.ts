@@ -1,8 +1,8 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import { page } from "../global.ts";
 import { whenReleased } from "../ui/press.ts";
 import { showStatus } from "../ui/status-line.ts";
+import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { loadConfig, saveConfig } from "./requests.ts";
 import { createSaveQueue } from "./save-queue.ts";
@@ -51,7 +51,7 @@ function showSaveFailure(error: unknown, isDrawn: boolean): void {
     } else {
       showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
       // It may have come with a restore, which brings back the tasks as well.
-      page.TamselTasks?.store?.reloadAuthoritative().catch((failure) => console.error(failure));
+      page.tasks.store.reloadAuthoritative().catch((failure) => console.error(failure));
     }
     return;
   }

@@ -1,6 +1,4 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { RuntimeCapabilities } from "../global.ts";
-import { NORMAL_MODE_OFF } from "../runtime/health.ts";
 import type { DisplayMode } from "./header/display-mode.ts";
 
 /** What the dashboard holds and is doing right now: the one place that its pieces read and write. */
@@ -14,7 +12,6 @@ export interface DashboardState {
   /** The control that leaves edit mode without saving is being pressed: an input that loses the focus saves nothing. */
   isCancellingEditMode: boolean;
   normalModeActive: boolean;
-  runtimeCapabilities: RuntimeCapabilities;
   /** Creating, archiving, restoring or deleting a workspace is under way: the controls for it are disabled. */
   isChangingWorkspaces: boolean;
 
@@ -46,7 +43,6 @@ export const dashboard: DashboardState = {
   isEditMode: false,
   isCancellingEditMode: false,
   normalModeActive: false,
-  runtimeCapabilities: { ...NORMAL_MODE_OFF },
   isChangingWorkspaces: false,
   displayMode: "compact",
   activeEditLinkKey: null,

@@ -1,22 +1,27 @@
-import { page } from "../global.ts";
+import { blockPageBehind } from "../ui/block-page.ts";
 import { createButton } from "../ui/buttons.ts";
 import { element, setAttributes } from "../ui/element.ts";
 import { headerKit } from "../ui/header-kit.ts";
 import { roundIcon } from "../ui/icons.ts";
 
 export interface RuntimePanel {
-  /** An error has a control that tries again. */
   kind: "starting" | "transition" | "error";
   title: string;
   message: string;
   primaryState?: string | null;
+  /** Gives the panel a control that tries again. */
+  onRetry?(): void;
 }
+
+let unblockPage: (() => void) | null = null;
 
 /** Says on the page's first screen what the start or a change of mode waits for; null hides that screen. */
 export function showRuntimePanel(panel: RuntimePanel | null): void {
   const screen = document.getElementById("runtimeScreen");
   if (!screen) return;
   screen.hidden = panel === null;
+  unblockPage?.();
+  unblockPage = null;
   if (!panel) {
     screen.replaceChildren();
     return;
@@ -31,16 +36,17 @@ export function showRuntimePanel(panel: RuntimePanel | null): void {
     element("h1", { class: "screen-title" }, panel.title),
     element("p", { class: "section-text" }, panel.message),
     ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
-    ...(isError ? [createRetryButton()] : []),
+    ...(panel.onRetry ? [createRetryButton(panel.onRetry)] : []),
   );
+  if (isError) unblockPage = blockPageBehind(screen);
   if (document.activeElement === document.body) screen.querySelector("button")?.focus(); // there is nothing else to use
 }
 
-function createRetryButton(): HTMLButtonElement {
+function createRetryButton(onRetry: () => void): HTMLButtonElement {
   const button = createButton("button button-primary", "Проверить снова");
   button.addEventListener("click", () => {
     button.disabled = true;
-    page.TamselRuntime?.retry?.().catch(() => {});
+    onRetry();
   });
   return button;
 }

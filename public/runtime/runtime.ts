@@ -1,19 +1,58 @@
-import type { HealthReport } from "../../model/health.ts";
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import type { GateMode, HealthReport } from "../../model/health.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
-import type { RestoreResult, RuntimeCallbacks, RuntimeState, TamselRuntime } from "../global.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
-import { DEFAULT_CAPABILITIES, NORMAL_MODE_OFF, normalizeCapabilities, normalizeHealth } from "./health.ts";
+import { type Capabilities, NORMAL_MODE_OFF, normalizeCapabilities, type RuntimeCapabilities } from "./capabilities.ts";
+import { normalizeHealth } from "./health.ts";
 import type { RuntimePanel } from "./panel.ts";
 
 /** Milliseconds between the tries of the start. */
 const STARTUP_RETRY_DELAYS: readonly number[] = [300, 600, 1200, 2000, 3000];
 
+/** What the page knows of the server's mode. */
+export interface RuntimeState {
+  phase: "idle" | "checking" | "transitioning" | "ready" | "error";
+  mode: GateMode;
+  primaryState: string;
+  gateVersion: number | null;
+  health: HealthReport | null;
+  capabilities: RuntimeCapabilities;
+  mandatoryRecovery: boolean;
+  lastError: unknown;
+  startupAttempt: number;
+  transitionVersion: number;
+}
+
+/** A confirmed restore, as far as the page reads it. */
+export interface RestoreResult {
+  authoritativeResult?: { ok: boolean; mode: string; primaryState: string };
+  config?: DashboardConfig;
+  configChecksum?: string;
+  tasks?: unknown;
+}
+
+/** What the screens do when the server's mode changes. */
+export interface RuntimeCallbacks {
+  initializeSafeShell(): void;
+  deactivateNormal(transition: { health: HealthReport; reason: string }): void;
+  onStarting(health: HealthReport): void;
+  enterRecovery(health: HealthReport, transition: { mandatory: true; reason: string }): void;
+  activateNormal(transition: {
+    health: HealthReport;
+    applyResult: RestoreResult | null;
+    reason: string;
+  }): Promise<unknown>;
+  exitRecovery(transition: { health: HealthReport }): void;
+  onRuntimeError(error: unknown): void;
+}
+
+export type Runtime = ReturnType<typeof createRuntime>;
+
 export interface RuntimeSurroundings {
+  capabilities: Capabilities;
   getHealth(): Promise<HealthReport>;
   /** Shows a panel in place of the screens; null takes it away. */
   showPanel(panel: RuntimePanel | null): void;
-  /** Lets the page show that nothing can be changed now. */
-  markMutationsDisabled(areDisabled: boolean): void;
   wait(milliseconds: number): Promise<unknown>;
 }
 
@@ -28,15 +67,15 @@ interface Transition {
  * Makes the page follow the server's recovery gate. Nothing of the dashboard, the tasks or the AI bridge starts before
  * the server's state is known; the screens themselves are reached only through the callbacks given to `init`.
  */
-export function createRuntime(around: RuntimeSurroundings): TamselRuntime {
+export function createRuntime(around: RuntimeSurroundings) {
   const callbacks: Partial<RuntimeCallbacks> = {};
-  const state: RuntimeState = {
+  const { capabilities } = around;
+  const state: Omit<RuntimeState, "capabilities"> = {
     phase: "idle",
     mode: "starting",
     primaryState: "startup_checks_running",
     gateVersion: null,
     health: null,
-    capabilities: { ...DEFAULT_CAPABILITIES },
     mandatoryRecovery: false,
     lastError: null,
     startupAttempt: 0,
@@ -50,19 +89,13 @@ export function createRuntime(around: RuntimeSurroundings): TamselRuntime {
   let lastTransition: Promise<unknown> = Promise.resolve();
 
   function getState(): RuntimeState {
-    return { ...state, health: cloneJson(state.health), capabilities: { ...state.capabilities } };
+    return { ...state, health: cloneJson(state.health), capabilities: capabilities.getAll() };
   }
 
-  function publishCapabilities(value: unknown): void {
-    state.capabilities = normalizeCapabilities(value);
-    around.markMutationsDisabled(state.capabilities.normalMutations !== true);
-    callbacks.setCapabilities?.({ ...state.capabilities }, getState());
-  }
-
-  function showFailure(error: unknown, panel: Omit<RuntimePanel, "kind">): void {
+  function showFailure(error: unknown, panel: Omit<RuntimePanel, "kind" | "onRetry">): void {
     state.phase = "error";
     state.lastError = error;
-    around.showPanel({ ...panel, kind: "error" });
+    around.showPanel({ ...panel, kind: "error", onRetry: () => void retry().catch(() => {}) });
   }
 
   function readHealth(): Promise<HealthReport> {
@@ -158,7 +191,7 @@ export function createRuntime(around: RuntimeSurroundings): TamselRuntime {
       state.gateVersion = health.gateVersion;
       state.lastError = null;
       state.mandatoryRecovery = health.mode === "recovery";
-      publishCapabilities(health.capabilities);
+      capabilities.change(normalizeCapabilities(health.capabilities));
       const reason = transition.reason ?? health.mode;
       if (health.mode === "starting") showStarting(health, reason);
       else if (health.mode === "recovery") enterRecovery(health, reason);
@@ -223,23 +256,27 @@ export function createRuntime(around: RuntimeSurroundings): TamselRuntime {
     return healthRefresh;
   }
 
-  const init: TamselRuntime["init"] = ({ callbacks: given } = {}) => {
+  function init({ callbacks: given }: { callbacks?: Partial<RuntimeCallbacks> } = {}): Promise<RuntimeState> {
     Object.assign(callbacks, given);
     if (startup) return startup;
     callbacks.initializeSafeShell?.();
     return start("startup");
-  };
+  }
+
+  function retry(): Promise<RuntimeState> {
+    return startup ? start("manual-retry") : init();
+  }
 
   return {
     init,
-    retry: () => (startup ? start("manual-retry") : init()),
+    retry,
 
     refreshHealth,
 
-    handleApiError(error) {
+    /** True when the error is a refusal of the recovery gate, which is then followed up here. */
+    handleApiError(error: unknown): boolean {
       if (!isPlainObject(error) || error.code !== "RECOVERY_GATE_BLOCKED") return false;
-      publishCapabilities({ ...state.capabilities, ...NORMAL_MODE_OFF });
-      callbacks.suspendNormalMutations?.(error);
+      capabilities.change(NORMAL_MODE_OFF);
       refreshHealth({ reason: "recovery-gate-blocked" }).catch((failure) => {
         const details = isPlainObject(error.details) ? error.details : {};
         const primaryState = error.primaryState || details.primaryState;
@@ -253,14 +290,14 @@ export function createRuntime(around: RuntimeSurroundings): TamselRuntime {
       return true;
     },
 
-    async handleRecoveryApplyResult(result) {
+    async handleRecoveryApplyResult(result: RestoreResult): Promise<RuntimeState | undefined> {
       const restored = result.authoritativeResult;
       if (restored?.ok !== true || restored.mode !== "normal" || restored.primaryState !== "healthy") {
         throw new Error("применение восстановления не подтвердил переход в обычный режим.");
       }
       state.phase = "transitioning";
       state.mandatoryRecovery = true;
-      publishCapabilities({ ...state.capabilities, ...NORMAL_MODE_OFF });
+      capabilities.change(NORMAL_MODE_OFF);
       around.showPanel({
         kind: "transition",
         title: "Восстановление завершено",

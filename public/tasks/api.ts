@@ -2,39 +2,32 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { HealthReport } from "../../model/health.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import type * as Api from "../../model/tasks/api.ts";
-import { page, type RestoreResult } from "../global.ts";
+import { type Client, createRefusal, type RouteFamily, readJson } from "../requests.ts";
+import type { RestoreResult } from "../runtime/runtime.ts";
 import { TasksApiError } from "./api-error.ts";
 
-type Send = (path: string, options: RequestInit) => Promise<Response>;
 type Method = "POST" | "PATCH" | "DELETE";
 
 export type TasksApi = ReturnType<typeof createTasksApi>;
+
+const TASK_API: RouteFamily = {
+  createError: (message, options) => new TasksApiError(message, options),
+  code: "TASK_API",
+  name: "Task API",
+  texts: {
+    unreachable: "Не удалось подключиться к локальному Task API.",
+    unexpected: "Task API вернул ответ в неожиданном формате.",
+    unreadable: "Не удалось прочитать ответ Task API.",
+  },
+};
 
 /**
  * The requests of the task screens, and with them the health request of the start, those of the recovery center and the
  * path picker. One call is one request; what fails, fails with a `TasksApiError`.
  */
-export function createTasksApi(send: Send = (path, options) => fetch(path, options)) {
-  /** Sends a request whose answer travels in an envelope, and opens it. */
-  async function request<Data>(path: string, method: "GET" | Method = "GET", body?: unknown): Promise<Data> {
-    const response = await receive(path, method, body, {
-      code: "TASK_API_NETWORK_ERROR",
-      message: "Не удалось подключиться к локальному Task API.",
-    });
-    const answer = await readJsonResponse(response);
-    if (!response.ok || !isPlainObject(answer) || answer.ok !== true) {
-      const error = createApiError(response, answer);
-      page.TamselRuntime?.handleApiError?.(error);
-      throw error;
-    }
-    if (!Object.hasOwn(answer, "data")) {
-      throw new TasksApiError("Task API не вернул поле data.", {
-        code: "TASK_API_RESPONSE_INVALID",
-        status: response.status,
-      });
-    }
-    return answer.data as Data;
-  }
+export function createTasksApi(client: Client) {
+  const request = <Data>(path: string, method: Method | "GET" = "GET", body?: unknown): Promise<Data> =>
+    client.request<Data>(TASK_API, path, { method, body });
 
   /** Sends a change with the revision that it was built on, so that it can't undo what it has not seen. */
   async function mutationRequest<Data>(
@@ -51,35 +44,16 @@ export function createTasksApi(send: Send = (path, options) => fetch(path, optio
     return request<Data>(path, method, { ...payload, expectedRevision });
   }
 
-  async function receive(
-    path: string,
-    method: string,
-    body: unknown,
-    unreachable: { code: string; message: string },
-  ): Promise<Response> {
-    const headers = {
-      Accept: "application/json",
-      ...(body === undefined ? {} : { "Content-Type": "application/json" }),
-    };
-    try {
-      return await send(path, { method, headers, body: body === undefined ? null : JSON.stringify(body) });
-    } catch (cause) {
-      throw new TasksApiError(unreachable.message, { code: unreachable.code, cause });
-    }
-  }
-
   const taskPath = (taskId: string, action = "") => `/api/tasks/${encodeURIComponent(taskId)}${action}`;
   const statusPath = (statusId: string) => `/api/tasks/statuses/${encodeURIComponent(statusId)}`;
 
   return Object.freeze({
     /** What the server says of itself; the runtime follows it, so a failure is not reported there. */
     async getHealth(): Promise<HealthReport> {
-      const response = await receive("/api/health", "GET", undefined, {
-        code: "HEALTH_API_NETWORK_ERROR",
-        message: "Не удалось получить актуальное состояние запуска.",
-      });
-      const health = await readJsonResponse(response);
-      if (!response.ok) throw createApiError(response, health);
+      const unreachable = "Не удалось получить актуальное состояние запуска.";
+      const response = await client.exchange(named(TASK_API, "HEALTH_API", unreachable), "/api/health");
+      const health = await readJson(TASK_API, response);
+      if (!response.ok) throw createRefusal(TASK_API, response, health);
       if (!isHealthReport(health)) {
         throw new TasksApiError("Health API вернул неполный контракт запуска.", {
           code: "HEALTH_API_RESPONSE_INVALID",
@@ -121,16 +95,9 @@ export function createTasksApi(send: Send = (path, options) => fetch(path, optio
 
     /** Lets the user pick a path in the system's own window; empty when nothing was picked. */
     async selectLocalPath(type: "file" | "folder"): Promise<{ path: string }> {
-      const response = await receive(
-        "/api/dialog/select",
-        "POST",
-        { type },
-        {
-          code: "TASK_ATTACHMENT_PICKER_NETWORK_ERROR",
-          message: "Не удалось открыть системное окно Windows.",
-        },
-      );
-      const read = await readJsonResponse(response);
+      const picker = named(TASK_API, "TASK_ATTACHMENT_PICKER", "Не удалось открыть системное окно Windows.");
+      const response = await client.exchange(picker, "/api/dialog/select", { method: "POST", body: { type } });
+      const read = await readJson(TASK_API, response);
       const answer = isPlainObject(read) ? read : {};
       if (response.ok && answer.status === "ok") {
         return { path: typeof answer.path === "string" ? answer.path : "" };
@@ -170,27 +137,9 @@ export function createTasksApi(send: Send = (path, options) => fetch(path, optio
   });
 }
 
-async function readJsonResponse(response: Response): Promise<unknown> {
-  const code = "TASK_API_RESPONSE_INVALID";
-  const { status } = response;
-  if (!response.headers.get("Content-Type")?.includes("application/json")) {
-    throw new TasksApiError("Task API вернул ответ в неожиданном формате.", { code, status });
-  }
-  try {
-    return await response.json();
-  } catch (cause) {
-    throw new TasksApiError("Не удалось прочитать ответ Task API.", { code, status, cause });
-  }
-}
-
-function createApiError({ status }: Response, answer: unknown): TasksApiError {
-  const record = isPlainObject(answer) && isPlainObject(answer.error) ? answer.error : {};
-  const message = typeof record.message === "string" ? record.message : "";
-  return new TasksApiError(message || `Task API вернул HTTP ${status}.`, {
-    ...record,
-    code: record.code || "TASK_API_REQUEST_FAILED",
-    status,
-  });
+/** The same routes under the name of the one request that can't reach the server. */
+function named(family: RouteFamily, code: string, unreachable: string): RouteFamily {
+  return { ...family, code, texts: { ...family.texts, unreachable } };
 }
 
 function isHealthReport(value: unknown): value is HealthReport {

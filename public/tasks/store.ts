@@ -1,7 +1,6 @@
 import { cloneJson, isPlainObject } from "../../model/json.ts";
 import { getTasksByStatus } from "../../model/tasks/order.ts";
 import { getStatusMap, getTerminalStatus } from "../../model/tasks/selectors.ts";
-import { page, type RuntimeCapabilities } from "../global.ts";
 import type { TasksApi } from "./api.ts";
 import { TasksApiError } from "./api-error.ts";
 import { createDefaultQueryState, normalizeQueryState, type QueryState } from "./query-state.ts";
@@ -50,7 +49,6 @@ export function createTaskStore(api: Pick<TasksApi, "getState">) {
     mutation: { pending: false, action: null, taskId: null },
     ui: { selectedTaskId: null, query: createDefaultQueryState() },
   };
-  let capabilities: RuntimeCapabilities = { taskBoard: true, taskWidget: true, normalMutations: true };
   let runningLoad: Promise<TaskSnapshot> | null = null;
   const listeners = new Set<(state: TaskStoreState) => void>();
 
@@ -92,7 +90,6 @@ export function createTaskStore(api: Pick<TasksApi, "getState">) {
     } catch (failure) {
       const error = normalizeError(failure);
       publish({ phase: error.isStorageBlocked ? "blocked" : "error", snapshot: EMPTY_SNAPSHOT, error });
-      if (error.isRecoveryGateBlocked) page.TamselRuntime?.handleApiError?.(error);
       throw error;
     }
   }
@@ -136,11 +133,6 @@ export function createTaskStore(api: Pick<TasksApi, "getState">) {
     async reloadAuthoritative(): Promise<TaskSnapshot> {
       await runningLoad?.catch(() => {});
       return load({ force: true });
-    },
-
-    setRuntimeCapabilities(changes: RuntimeCapabilities): RuntimeCapabilities {
-      capabilities = { ...capabilities, ...changes };
-      return { ...capabilities };
     },
 
     /** True when the selection is now the wanted one. */

@@ -1,14 +1,13 @@
-import { page } from "../global.ts";
 import { getErrorMessage } from "./api-error.ts";
 import { createButton } from "./buttons.ts";
 import { element } from "./element.ts";
 import { roundIcon } from "./icons.ts";
 
 /** Takes the place of the start panel when the page itself can't start. */
-export function renderFatalError(error: unknown): void {
+export function renderFatalError(error: unknown, openRecoveryCenter?: (opener: HTMLElement) => void): void {
   const openRecovery = createButton("button button-primary", "Открыть Recovery Center");
-  openRecovery.disabled = page.TamselRecovery?.open === undefined;
-  openRecovery.addEventListener("click", () => page.TamselRecovery?.open?.(openRecovery));
+  openRecovery.disabled = openRecoveryCenter === undefined;
+  openRecovery.addEventListener("click", () => openRecoveryCenter?.(openRecovery));
   const reload = createButton("button", "Обновить страницу");
   reload.addEventListener("click", () => location.reload());
 

@@ -1,5 +1,4 @@
 import buildSettings from "../../model/build-settings.json" with { type: "json" };
-import { page } from "../global.ts";
 import { createIconButton, setPressed } from "./buttons.ts";
 import { element } from "./element.ts";
 import { syncThemeButtons } from "./theme.ts";
@@ -12,27 +11,10 @@ export const headerKit = {
   createBrand,
   createMascot,
   createThemeToggle,
-  createOnboardingButton,
   syncThemeToggle: syncThemeButtons,
   rewriteSvgIds,
   decorateDashboard,
 };
-
-export type HeaderKit = typeof headerKit;
-
-interface OnboardingButtonOptions {
-  screenId?: string;
-  getScreenId?: () => string | null | undefined;
-  root?: HTMLElement | null;
-  getRoot?: () => HTMLElement | null;
-  className?: string;
-  title?: string;
-  ariaLabel?: string;
-  hideWhenUnavailable?: boolean;
-}
-
-/** A tour button, with the operation that brings it in line with the tours that exist. */
-type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(): boolean };
 
 /** A copy of the mark, or nothing when the page has none. */
 function createBrand({ scope = "" } = {}): HTMLElement | null {
@@ -78,30 +60,6 @@ function themeButton(theme: string, glyph: string, title: string, label: string)
   button.dataset.themeValue = theme;
   setPressed(button, false);
   return button;
-}
-
-function createOnboardingButton(options: OnboardingButtonOptions = {}): OnboardingButton {
-  const title = options.title || "Запустить подсказки этого экрана";
-  const screenId = () => String((options.getScreenId ? options.getScreenId() : options.screenId) ?? "").trim();
-  const root = () => (options.getRoot ? options.getRoot() : options.root) ?? null;
-
-  const button = createIconButton("?", options.ariaLabel || title, options.className || "tq-global-onboarding-button");
-  button.title = title;
-
-  const syncOnboardingAvailability = () => {
-    const id = screenId();
-    const isAvailable = id !== "" && Boolean(page.TamselOnboarding?.getTour?.(id));
-    button.dataset.onboardingScreen = id;
-    button.disabled = !isAvailable;
-    button.hidden = !isAvailable && options.hideWhenUnavailable !== false;
-    return isAvailable;
-  };
-  syncOnboardingAvailability();
-  button.addEventListener("click", () => {
-    if (!syncOnboardingAvailability() || page.TamselOnboarding?.hasActiveTour?.()) return;
-    page.TamselOnboarding?.start?.(screenId(), { force: true, trigger: button, root: root() });
-  });
-  return Object.assign(button, { syncOnboardingAvailability });
 }
 
 /** Puts a prefix before every id below the root, and into every reference to one of them. */

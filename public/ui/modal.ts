@@ -1,6 +1,7 @@
 import { element } from "./element.ts";
 import { fadeOut } from "./fade-out.ts";
 import { openKeyLayer } from "./key-layers.ts";
+import { lockScrolling } from "./scroll-lock.ts";
 
 export interface ModalOptions {
   /** The dialog itself, with its role and name. */
@@ -90,20 +91,4 @@ function focusableIn(dialog: HTMLElement): HTMLElement[] {
     (control) =>
       control.tabIndex >= 0 && !control.matches(":disabled") && control.checkVisibility({ visibilityProperty: true }),
   );
-}
-
-let locks = 0;
-
-/** Keeps the page from scrolling, and its content from moving into the place of the scroll bar. */
-function lockScrolling(): () => void {
-  const root = document.documentElement;
-  if (locks === 0) {
-    root.classList.toggle("keeps-scrollbar-place", window.innerWidth > root.clientWidth);
-    root.classList.add("is-scroll-locked");
-  }
-  locks += 1;
-  return () => {
-    locks -= 1;
-    if (locks === 0) root.classList.remove("is-scroll-locked", "keeps-scrollbar-place");
-  };
 }

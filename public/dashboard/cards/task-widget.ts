@@ -1,6 +1,6 @@
-import { page } from "../../global.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
+import { page } from "../neighbours.ts";
 import { dashboard } from "../state.ts";
 
 /** The second place of the grid: the task widget, or a card that says why there is none. */
@@ -8,14 +8,13 @@ export function createPlaceholderBlock(): HTMLElement {
   const settings = dashboard.currentConfig?.taskTracker;
   const title = settings?.title || "Tamsel Tasks";
   const sign = settings?.icon || "✓";
-  const isAllowed = dashboard.runtimeCapabilities.taskWidget === true;
-  const createWidgetSlot = page.TamselTasks?.createWidgetSlot;
-  if (isAllowed && createWidgetSlot) return createWidgetSlot({ title, icon: sign });
+  const isAllowed = page.capabilities.allows("taskWidget");
+  if (isAllowed && page.tasks.createWidgetSlot) return page.tasks.createWidgetSlot({ title, icon: sign });
 
   return element(
     "article",
     {
-      class: "card placeholder brand-placeholder workspace-placeholder task-tracker-placeholder",
+      class: "panel card placeholder brand-placeholder workspace-placeholder task-tracker-placeholder",
       "aria-label": title,
       "data-onboarding-id": "dashboard-tasks-widget",
     },

@@ -1,9 +1,9 @@
-import { page } from "../../global.ts";
 import { labelButton, setPressed } from "../../ui/buttons.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { setupThemeToggle } from "../../ui/theme.ts";
 import { cancelEditMode, markCancelling, toggleEditMode } from "../edit-mode.ts";
+import { page } from "../neighbours.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
@@ -28,12 +28,13 @@ export function setUpHeader(): void {
 
 /** Enables what the server allows now, and what the page has a screen for. */
 export function updateHeaderControls(): void {
-  const { normalMutations, aiBridge } = dashboard.runtimeCapabilities;
-  enable("editModeToggle", normalMutations === true);
-  enable("appTitleEditButton", normalMutations === true);
-  enable("aiBridgeLauncher", aiBridge === true && page.TamselAiBridge?.open !== undefined);
-  enable("restoreBackupHeaderButton", page.TamselRecovery?.open !== undefined);
-  enable("onboardingReplayButton", page.TamselOnboarding?.start !== undefined);
+  const { capabilities, aiBridge, recovery, tours } = page;
+  document.body.classList.toggle("normal-mutations-disabled", !capabilities.allows("normalMutations"));
+  enable("editModeToggle", capabilities.allows("normalMutations"));
+  enable("appTitleEditButton", capabilities.allows("normalMutations"));
+  enable("aiBridgeLauncher", capabilities.allows("aiBridge") && aiBridge !== undefined);
+  enable("restoreBackupHeaderButton", recovery !== undefined);
+  enable("onboardingReplayButton", tours !== undefined);
   updateRefreshButton();
 }
 
@@ -71,7 +72,7 @@ function drawDisplayMode(): void {
 }
 
 function openRecoveryCenter(event: MouseEvent): void {
-  if (page.TamselRecovery?.open?.(event.currentTarget as HTMLElement)) return;
+  if (page.recovery?.open(event.currentTarget as HTMLElement)) return;
   showNotification({
     type: "error",
     title: "Recovery Center не загрузился",
@@ -81,8 +82,8 @@ function openRecoveryCenter(event: MouseEvent): void {
 
 async function openAiBridge(): Promise<void> {
   try {
-    const isOpened = await page.TamselAiBridge?.open?.(control("aiBridgeLauncher"));
-    if (isOpened || page.TamselAiBridge?.isOpen?.()) return;
+    const isOpened = await page.aiBridge?.open(control("aiBridgeLauncher"));
+    if (isOpened || page.aiBridge?.isOpen()) return;
     showNotification({
       type: "warning",
       title: "AI Bridge недоступен",
@@ -96,7 +97,7 @@ async function openAiBridge(): Promise<void> {
 function replayTour(event: MouseEvent): void {
   const root = document.getElementById("dashboardScreen");
   if (!dashboard.normalModeActive || !root || root.hidden) return;
-  page.TamselOnboarding?.start?.("dashboard", { force: true, trigger: event.currentTarget as HTMLElement, root });
+  page.tours?.start("dashboard", { force: true, trigger: event.currentTarget as HTMLElement, root });
 }
 
 function control(id: string): HTMLButtonElement | null {

@@ -2,6 +2,7 @@ import { labelButton } from "../../ui/buttons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { reloadConfig, updateTasks } from "../loading.ts";
+import { page } from "../neighbours.ts";
 import { render } from "../render.ts";
 import { type FaviconRefresh, refreshFaviconCache } from "../requests.ts";
 import { dashboard } from "../state.ts";
@@ -30,7 +31,7 @@ export async function refreshAll(): Promise<void> {
 export function updateRefreshButton(): void {
   const button = document.querySelector<HTMLButtonElement>("#refreshFaviconsButton");
   if (!button) return;
-  button.disabled = isRefreshing || dashboard.runtimeCapabilities.normalMutations !== true;
+  button.disabled = isRefreshing || !page.capabilities.allows("normalMutations");
   button.classList.toggle("loading", isRefreshing);
   button.setAttribute("aria-busy", String(isRefreshing));
   labelButton(button, isRefreshing ? "Обновляю конфиг, задачи и иконки..." : "Обновить всё: конфиг, задачи и иконки");

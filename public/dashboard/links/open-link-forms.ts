@@ -2,6 +2,7 @@ import type { DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
 import { isSameJson } from "../../../model/json.ts";
 import { showNotification } from "../../ui/notifications.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
+import { page } from "../neighbours.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
@@ -105,7 +106,7 @@ async function replaceLink(blockIndex: number, linkIndex: number, link: LinkReco
 
 /** When the recovery gate has refused a save, the next change of mode closes every form. */
 function canStayOpen(): boolean {
-  return dashboard.runtimeCapabilities.normalMutations === true;
+  return page.capabilities.allows("normalMutations");
 }
 
 /** Something else stands in the form's place now. What was typed is at least there to be copied. */

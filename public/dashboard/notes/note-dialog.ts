@@ -5,8 +5,8 @@ import { createIconButton, setPressed } from "../../ui/buttons.ts";
 import { openModal } from "../../ui/modal.ts";
 import { type Notification, showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { findCard, findWorkspace, getActiveWorkspace } from "../document.ts";
+import { page } from "../neighbours.ts";
 import { saveAndRender } from "../saving.ts";
-import { dashboard } from "../state.ts";
 import { createNoteForm } from "./note-form.ts";
 import { readCardNote, readWholeNote } from "./note-markup.ts";
 
@@ -37,7 +37,7 @@ const CHANGED_ELSEWHERE: Notification = {
 
 function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
   const workspaceId = getActiveWorkspace()?.id ?? "";
-  const isEditable = dashboard.runtimeCapabilities.normalMutations === true;
+  const isEditable = page.capabilities.allows("normalMutations");
   const { dialog, editor, closeButton, cancelButton, saveButton, setSaving } = createNoteForm(card, isEditable);
   const initialNote = readCardNote(editor);
   let isSaving = false;

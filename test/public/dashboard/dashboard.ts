@@ -6,7 +6,7 @@ import type { TestContext } from "node:test";
 import type { BrowserContextOptions, Page } from "playwright-core";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import type { LifecycleOperation, ProjectResolutions } from "../../../model/tasks/api.ts";
-import type { TamselTasks } from "../../../public/global.ts";
+import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import { startProgram } from "../../src/program.ts";
 import { openPage } from "../browser.ts";
 
@@ -45,7 +45,7 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
 /** Stands in for the dialog about the tasks of projects that leave: every task keeps what it remembers of them. */
 export async function agreeToProjectChanges(page: Page): Promise<void> {
   await page.evaluate(() => {
-    const { TamselTasks } = globalThis as unknown as { TamselTasks: TamselTasks };
+    const { TamselTasks } = globalThis as unknown as { TamselTasks: TaskScreens };
     TamselTasks.projectLifecycle = {
       async run(operation) {
         const preview = await TamselTasks.api.previewProjectLifecycle(operation as LifecycleOperation);

@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
-import type * as globals from "../../../public/global.ts";
+import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
+import type { Runtime } from "../../../public/runtime/runtime.ts";
 import { openDashboard } from "./dashboard.ts";
 
-declare const TamselTasks: globals.TamselTasks;
-declare const TamselRuntime: globals.TamselRuntime;
+declare const TamselTasks: TaskScreens;
+declare const TamselRuntime: Runtime;
 
 const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
 const shownRevision = () => TamselTasks.store.getState().snapshot.revision;

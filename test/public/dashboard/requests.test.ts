@@ -3,8 +3,9 @@ import { once } from "node:events";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import test, { type TestContext } from "node:test";
+import { joinNeighbours, type Neighbours } from "../../../public/dashboard/neighbours.ts";
 import { type DashboardApiError, requestDashboardJson } from "../../../public/dashboard/requests.ts";
-import { publish } from "../../../public/global.ts";
+import { createClient } from "../../../public/requests.ts";
 
 const gate = { mode: "recovery", primaryState: "config_invalid", gateVersion: 7 };
 const json = "application/json; charset=utf-8";
@@ -47,7 +48,7 @@ const failures: { what: string; status: number; type: string; body: string; erro
 for (const { what, status, type, body, error } of failures) {
   test(`a failed request says the same in one form: ${what}`, async (context) => {
     const reported: unknown[] = [];
-    publish("TamselRuntime", { handleApiError: (failure) => reported.push(failure) > 0 });
+    joinNeighbours({ client: createClient({ reportRefusal: (error) => reported.push(error) }) } as Neighbours);
     const url = await answerWith(context, status, type, body);
     const failure: unknown = await requestDashboardJson(url, {}, "Не удалось").catch((reason) => reason);
     assert.deepEqual(pick(failure, Object.keys(error)), error);

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { HealthReport } from "../../../model/health.ts";
-import type { RuntimeCallbacks } from "../../../public/global.ts";
-import { createRuntime } from "../../../public/runtime/runtime.ts";
+import { createCapabilities } from "../../../public/runtime/capabilities.ts";
+import { createRuntime, type RuntimeCallbacks } from "../../../public/runtime/runtime.ts";
 
 const RESTORED = { authoritativeResult: { ok: true, mode: "normal", primaryState: "healthy" } };
 
@@ -14,13 +14,14 @@ function openRuntime(
   const log: string[] = [];
   let waited = 0;
   const runtime = createRuntime({
+    capabilities: createCapabilities(),
     async getHealth() {
       const answer = answers.length > 1 ? answers.shift() : answers[0];
       if (!answer || answer instanceof Error) throw answer;
       return answer;
     },
     showPanel: (panel) => log.push(panel ? `${panel.kind}: ${panel.title}` : "no panel"),
-    markMutationsDisabled: () => {},
+
     async wait(milliseconds) {
       waited += milliseconds;
     },
@@ -123,15 +124,11 @@ test("of the answers that come during a switch only the newest counts", async ()
 });
 
 test("a refusal of the gate stops changes at once and asks the server for its state", async () => {
-  const { runtime, init, log } = openRuntime([health("normal"), health("recovery", 2)], {
-    suspendNormalMutations: () => log.push("no changes"),
-  });
+  const { runtime, init } = openRuntime([health("normal"), health("recovery", 2)]);
   await init();
-  log.length = 0;
   assert.equal(runtime.handleApiError({ code: "TASKS_STORAGE_BLOCKED" }), false);
   assert.equal(runtime.handleApiError({ code: "RECOVERY_GATE_BLOCKED" }), true);
   assert.equal(runtime.getState().capabilities.normalMutations, false);
-  assert.deepEqual(log, ["no changes"]);
   await runtime.refreshHealth();
   assert.equal(runtime.getState().mode, "recovery");
 });

@@ -1,21 +1,23 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { publish } from "../../../public/global.ts";
+import { createClient } from "../../../public/requests.ts";
 import { createTasksApi } from "../../../public/tasks/api.ts";
 import { TasksApiError } from "../../../public/tasks/api-error.ts";
 import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store.ts";
+import type { PageApiError } from "../../../public/ui/api-error.ts";
 
 const reported: unknown[] = [];
-publish("TamselRuntime", { handleApiError: (error) => reported.push((error as TasksApiError).code) > 0 });
+const reportRefusal = ({ code }: PageApiError) => void reported.push(code);
 
 /** An API whose server gives one answer and remembers what it was asked. */
 function openApi(status: number, body: unknown, contentType = "application/json; charset=utf-8") {
   const requests: { path: string; method: string | undefined; body: unknown }[] = [];
-  const api = createTasksApi(async (path, { method, body: sent }) => {
+  const send = async (path: string, { method, body: sent }: RequestInit) => {
     requests.push({ path, method, body: typeof sent === "string" ? JSON.parse(sent) : sent });
     const text = typeof body === "string" ? body : JSON.stringify(body);
     return new Response(text, { status, headers: { "Content-Type": contentType } });
-  });
+  };
+  const api = createTasksApi(createClient({ reportRefusal, send }));
   return { api, requests };
 }
 
@@ -53,7 +55,9 @@ test("every failure says what happened, and refusals reach the runtime", async (
   }
   assert.deepEqual(reported, ["TASK_API_REQUEST_FAILED", "RECOVERY_GATE_BLOCKED", "RECOVERY_GATE_BLOCKED"]);
 
-  const offline = createTasksApi(() => Promise.reject(new TypeError("Failed to fetch")));
+  const offline = createTasksApi(
+    createClient({ reportRefusal, send: () => Promise.reject(new TypeError("Failed to fetch")) }),
+  );
   await assert.rejects(offline.getState(), { code: "TASK_API_NETWORK_ERROR", status: 0 });
   await assert.rejects(offline.getHealth(), { code: "HEALTH_API_NETWORK_ERROR" });
 });
@@ -123,7 +127,6 @@ test("the task state is loaded once and shared", async () => {
 });
 
 test("a failed load leaves nothing that could be taken for the tasks", async () => {
-  reported.length = 0;
   const blocked = new TasksApiError("", { code: "TASKS_STORAGE_BLOCKED" });
   const gate = new TasksApiError("", { code: "RECOVERY_GATE_BLOCKED" });
   const { store } = openStore({ revision: 1, statuses: [], tasks: [] }, blocked, gate, { revision: 0 }, new Error("?"));
@@ -140,7 +143,6 @@ test("a failed load leaves nothing that could be taken for the tasks", async () 
     ["error", "TASK_STATE_INVALID", null],
     ["error", "TASK_API_FAILED", null],
   ]);
-  assert.deepEqual(reported, ["RECOVERY_GATE_BLOCKED"]);
 });
 
 test("columns and query follow the settings", async () => {

@@ -1,0 +1,97 @@
+/** The page's one way to the server: it sends, opens the envelope, and tells the runtime of every refusal. */
+
+import { isPlainObject } from "../model/json.ts";
+import type { PageApiError, PageApiErrorOptions } from "./ui/api-error.ts";
+
+/** A group of the server's routes, and how the page speaks of their failures. */
+export interface RouteFamily {
+  createError(message: string, options: PageApiErrorOptions): PageApiError;
+  /** Begins the codes of the page's own making, such as "TASK_API_NETWORK_ERROR". */
+  code: string;
+  /** As it stands in messages: "Task API". */
+  name: string;
+  texts: { unreachable: string; unexpected: string; unreadable: string };
+}
+
+export interface RequestOptions {
+  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  headers?: Record<string, string>;
+  /** Travels as JSON. */
+  body?: unknown;
+  signal?: AbortSignal;
+}
+
+export type Client = ReturnType<typeof createClient>;
+
+export interface ClientSurroundings {
+  /** Hears every refusal before the caller does, so that the page follows the recovery gate at once. */
+  reportRefusal(error: PageApiError): void;
+  send?(path: string, options: RequestInit): Promise<Response>;
+}
+
+export function createClient({ reportRefusal, send = (path, options) => fetch(path, options) }: ClientSurroundings) {
+  /** Sends one request, once. */
+  async function exchange(
+    { createError, code, texts }: RouteFamily,
+    path: string,
+    { method = "GET", headers, body, signal }: RequestOptions = {},
+  ): Promise<Response> {
+    const contentType: Record<string, string> = body === undefined ? {} : { "Content-Type": "application/json" };
+    try {
+      return await send(path, {
+        method,
+        headers: { Accept: "application/json", ...contentType, ...headers },
+        body: body === undefined ? null : JSON.stringify(body),
+        signal: signal ?? null,
+      });
+    } catch (cause) {
+      throw createError(texts.unreachable, { code: `${code}_NETWORK_ERROR`, details: describeCause(cause), cause });
+    }
+  }
+
+  /** Sends a request whose answer travels in an envelope, and opens it. */
+  async function request<Data>(family: RouteFamily, path: string, options: RequestOptions = {}): Promise<Data> {
+    const response = await exchange(family, path, options);
+    const answer = await readJson(family, response);
+    if (!response.ok || !isPlainObject(answer) || answer.ok !== true) {
+      return refuse(createRefusal(family, response, answer));
+    }
+    if (!Object.hasOwn(answer, "data")) {
+      const code = `${family.code}_RESPONSE_INVALID`;
+      throw family.createError(`${family.name} не вернул поле data.`, { code, status: response.status });
+    }
+    return answer.data as Data;
+  }
+
+  function refuse(error: PageApiError): never {
+    reportRefusal(error);
+    throw error;
+  }
+
+  return { exchange, request, refuse };
+}
+
+export async function readJson({ createError, code, texts }: RouteFamily, response: Response): Promise<unknown> {
+  const failure = { code: `${code}_RESPONSE_INVALID`, status: response.status };
+  if (!response.headers.get("Content-Type")?.includes("application/json")) throw createError(texts.unexpected, failure);
+  try {
+    return await response.json();
+  } catch (cause) {
+    throw createError(texts.unreadable, { ...failure, details: describeCause(cause), cause });
+  }
+}
+
+/** The error that a refusing answer describes. */
+export function createRefusal(family: RouteFamily, { status }: Response, answer: unknown): PageApiError {
+  const record = isPlainObject(answer) && isPlainObject(answer.error) ? answer.error : {};
+  const message = typeof record.message === "string" ? record.message : "";
+  return family.createError(message || `${family.name} вернул HTTP ${status}.`, {
+    ...record,
+    code: record.code || `${family.code}_REQUEST_FAILED`,
+    status,
+  });
+}
+
+function describeCause(cause: unknown): { cause: string | null } {
+  return { cause: cause instanceof Error ? cause.message : null };
+}

@@ -1,0 +1,64 @@
+/** The page's screens: one of them is shown at a time, or none. */
+
+import { lockScrolling } from "./scroll-lock.ts";
+
+const SCREEN_IDS = ["dashboardScreen", "tasksScreen", "aiBridgeScreen", "recoveryScreen"] as const;
+export type ScreenId = (typeof SCREEN_IDS)[number];
+
+export interface ShownScreen {
+  /** The screen is as high as the window and scrolls inside itself. */
+  fillsWindow?: boolean;
+  /** Hears an Escape that nothing on the screen and no layer over it has taken. */
+  onEscape?(event: KeyboardEvent): void;
+  /** Where the focus goes when the screen is closed: a redraw may have replaced the element that opened it. */
+  returnFocus?(): HTMLElement | null | undefined;
+}
+
+let shown: (ShownScreen & { id: ScreenId; unlockScrolling?: () => void }) | null = null;
+const scrollPositions = new Map<ScreenId, number>();
+
+export function screenElement(id: ScreenId): HTMLElement {
+  const element = document.getElementById(id);
+  if (!element) throw new Error(`The page has no ${id}.`);
+  return element;
+}
+
+export function isScreenShown(id: ScreenId): boolean {
+  return shown?.id === id;
+}
+
+/** Shows a screen in place of the one that is there, where it was scrolled to when it was left. */
+export function showScreen(id: ScreenId, options: ShownScreen = {}): void {
+  const isNew = shown?.id !== id;
+  if (isNew) hideScreen();
+  shown?.unlockScrolling?.();
+  shown = { ...options, id };
+  if (options.fillsWindow) shown.unlockScrolling = lockScrolling();
+  screenElement(id).hidden = false;
+  if (isNew) window.scrollTo(0, scrollPositions.get(id) ?? 0);
+}
+
+/** Hides the screen that is shown, or only the named one. */
+export function hideScreen(id: ScreenId | undefined = shown?.id): void {
+  if (!shown || shown.id !== id) return;
+  scrollPositions.set(id, window.scrollY);
+  shown.unlockScrolling?.();
+  shown = null;
+  screenElement(id).hidden = true;
+}
+
+/**
+ * Leaves a screen for the one that it was opened from, or for none. Settles in the next frame, when the focus is back
+ * where the user came from.
+ */
+export async function closeScreen(id: ScreenId, next: ScreenId | null, options: ShownScreen = {}): Promise<void> {
+  const focusTarget = isScreenShown(id) ? shown?.returnFocus?.() : null;
+  hideScreen(id);
+  if (next) showScreen(next, options);
+  await new Promise(requestAnimationFrame);
+  focusTarget?.focus({ preventScroll: true });
+}
+
+document.addEventListener("keydown", (event) => {
+  if (event.key === "Escape" && !event.defaultPrevented && !event.isComposing) shown?.onEscape?.(event);
+});
