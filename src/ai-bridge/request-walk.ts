@@ -1,74 +1,90 @@
 import type { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject, stableStringify } from "../../model/json.ts";
 
-export interface RequestKind {
-  /** Begins the code of every refusal. */
-  codePrefix: string;
-  /** What the messages call the request. */
-  name: string;
-  ErrorKind: new (code: string, message: string, details?: unknown, statusCode?: number) => CodedError;
-}
-
-export interface RequestRules extends RequestKind {
-  members: readonly string[];
-  /** The deepest level at which an object or a list may stand; the request itself stands at 0. */
-  maxDepth: number;
-  /** Of the stable JSON. */
-  maxBytes: number;
-  /** Where the messages on the whole body call it otherwise. */
-  bodyName?: string;
-  /** The end of its code. */
-  tooLarge?: string;
-}
-
-/** What holds for a body before its members are looked at: first its structure, then their names, then its size. */
-export function readRequestBody(body: unknown, rules: RequestRules): JsonObject {
-  const { name, bodyName = name, members, maxBytes, tooLarge = "TOO_LARGE" } = rules;
-  assertStructure(body, rules);
-  if (!isPlainObject(body)) return refuse(rules, "INVALID", `${bodyName} должен быть JSON-объектом.`);
-  assertKnownMembers(body, "request", members, rules);
-  const actualBytes = Buffer.byteLength(stableStringify(body));
-  if (actualBytes > maxBytes) {
-    refuse(rules, tooLarge, `${bodyName} превышает разрешённый размер.`, { maxBytes, actualBytes }, 413);
-  }
-  return body;
-}
-
-export function assertKnownMembers(
-  record: JsonObject,
-  scope: string,
-  members: readonly string[],
-  kind: RequestKind,
-): void {
-  const unknown = Object.keys(record).find((name) => !members.includes(name));
-  if (unknown === undefined) return;
-  const field = `${scope}.${unknown}`;
-  refuse(kind, "FIELD_UNKNOWN", `${kind.name} содержит неизвестное поле ${field}.`, { field });
-}
-
-/** They lead from an object to what all objects share. */
 const FORBIDDEN_NAMES = ["__proto__", "prototype", "constructor"];
 
-function assertStructure(value: unknown, rules: RequestRules, depth = 0): void {
+/** How one kind of request is judged, and in which words it is refused. */
+export interface RequestRules {
+  Refusal: new (code: string, message: string, details?: unknown, statusCode?: number) => CodedError;
+  /** Begins the codes of all refusals but that of the size. */
+  codePrefix: string;
+  tooLargeCode: string;
+  /** In the messages: "Task Prompt request". */
+  name: string;
+  /** In the messages about the request as a whole, where that has another name. */
+  wholeName?: string;
+  members: readonly string[];
+  /** The request itself stands at depth 0. */
+  maxDepth: number;
+  /** Of the ordered text. */
+  maxBytes: number;
+}
+
+/** The request as an object of known members, or the refusal: the order of the checks decides which. */
+export function readRequest(request: unknown, rules: RequestRules): JsonObject {
+  const { Refusal, codePrefix, tooLargeCode, name, wholeName = name, members, maxBytes } = rules;
+  walk(request, rules);
+  if (!isPlainObject(request)) {
+    throw new Refusal(`${codePrefix}_INVALID`, `${wholeName} должен быть JSON-объектом.`, null, 400);
+  }
+  refuseOtherMembers(request, members, "request", rules);
+  const actualBytes = measure(request, rules);
+  if (actualBytes > maxBytes) {
+    const message = `${wholeName} превышает разрешённый размер.`;
+    throw new Refusal(tooLargeCode, message, { maxBytes, actualBytes }, 413);
+  }
+  return request;
+}
+
+/** Refuses the first member of an object of the request that its place doesn't know. */
+export function refuseOtherMembers(
+  value: JsonObject,
+  known: readonly string[],
+  scope: string,
+  { Refusal, codePrefix, name }: RequestRules,
+): void {
+  const [other] = findOtherMembers(value, known);
+  if (other === undefined) return;
+  const field = `${scope}.${other}`;
+  throw new Refusal(`${codePrefix}_FIELD_UNKNOWN`, `${name} содержит неизвестное поле ${field}.`, { field }, 400);
+}
+
+/** The names of the members beyond the known ones, in the order of the object. */
+export function findOtherMembers(value: JsonObject, known: readonly string[]): string[] {
+  return Object.keys(value).filter((name) => !known.includes(name));
+}
+
+function walk(value: unknown, rules: RequestRules, depth = 0, seen = new Set<object>()): void {
   if (typeof value !== "object" || value === null) return;
-  const { name, maxDepth } = rules;
+  const { Refusal, codePrefix, name, maxDepth } = rules;
   if (depth > maxDepth) {
-    refuse(rules, "DEPTH_EXCEEDED", `${name} превышает разрешённую глубину.`, { maxDepth });
+    const message = `${name} превышает разрешённую глубину.`;
+    throw new Refusal(`${codePrefix}_DEPTH_EXCEEDED`, message, { maxDepth }, 400);
+  }
+  if (seen.has(value)) {
+    throw new Refusal(`${codePrefix}_STRUCTURE_INVALID`, `${name} содержит циклическую структуру.`, null, 400);
+  }
+  seen.add(value);
+  if (Array.isArray(value)) {
+    for (const item of value) walk(item, rules, depth + 1, seen);
+    return;
+  }
+  if (![Object.prototype, null].includes(Object.getPrototypeOf(value))) {
+    const message = `${name} должен содержать только JSON-объекты.`;
+    throw new Refusal(`${codePrefix}_STRUCTURE_INVALID`, message, null, 400);
   }
   for (const [field, member] of Object.entries(value)) {
     if (FORBIDDEN_NAMES.includes(field)) {
-      refuse(rules, "KEY_FORBIDDEN", `${name} содержит запрещённое имя поля.`, { field });
+      throw new Refusal(`${codePrefix}_KEY_FORBIDDEN`, `${name} содержит запрещённое имя поля.`, { field }, 400);
     }
-    assertStructure(member, rules, depth + 1);
+    walk(member, rules, depth + 1, seen);
   }
 }
 
-function refuse(
-  { codePrefix, ErrorKind }: RequestKind,
-  code: string,
-  message: string,
-  details?: object,
-  statusCode = 400,
-): never {
-  throw new ErrorKind(codePrefix + code, message, details, statusCode);
+function measure(request: JsonObject, { Refusal, codePrefix, name, wholeName = name }: RequestRules): number {
+  try {
+    return Buffer.byteLength(stableStringify(request));
+  } catch {
+    throw new Refusal(`${codePrefix}_STRUCTURE_INVALID`, `${wholeName} невозможно сериализовать.`, null, 400);
+  }
 }
