@@ -1,6 +1,7 @@
 /** What the page asks for the Safe Context with, and what it gets. */
 
 import { AI_BRIDGE_CONTEXT_LIMITS } from "./limits.ts";
+import type { ContextBinding } from "./safe-context.ts";
 import type { AiBridgeDomain } from "./vocabulary.ts";
 
 /** What was cleaned, cut or left out of the user's data, and where. */
@@ -8,15 +9,6 @@ export interface ContextWarning {
   code: string;
   field: string;
   message: string;
-}
-
-/** Names the state that a context was made from: a request built on another one is refused. */
-export interface ContextBinding {
-  taskRevision: number;
-  /** Of the exact text of "config.json". */
-  configChecksum: string;
-  /** Of both documents together. */
-  sourceChecksum: string;
 }
 
 /** The lists of a selection and how many entries each may have. */

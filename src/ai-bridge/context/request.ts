@@ -1,6 +1,5 @@
 import {
   CONTEXT_OPTION_DEFAULTS,
-  type ContextBinding,
   type ContextOptions,
   type ContextSelection,
   SELECTION_LIMITS,
@@ -8,6 +7,7 @@ import {
   type ValidatedContextRequest,
 } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_DOMAINS, type AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, toText } from "../../../model/json.ts";
