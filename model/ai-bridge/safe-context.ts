@@ -2,6 +2,7 @@
 
 import type { CardKind, ProjectStatus } from "../dashboard.ts";
 import type { DateField, Priority, ProjectColor, TaskDates, TerminalType } from "../tasks/state.ts";
+import type { ContextWarning } from "./context.ts";
 import type { TargetContract } from "./contracts.ts";
 
 /** The state of the data that something was made from. */
@@ -160,4 +161,47 @@ export interface AdvisoryCardReference {
   workspaceId: string;
   slot: number;
   cardSnapshotChecksum: string;
+}
+
+// Previews
+
+interface PreviewFrame {
+  binding: ContextBinding;
+  /** Of the document: whoever uses it later can tell that the user has seen the same. */
+  contextChecksum: string;
+  warnings: ContextWarning[];
+}
+
+interface PreviewMetrics {
+  artifactCount: number;
+  /** Of the document's stable JSON, like the next one. */
+  characterCount: number;
+  utf8Bytes: number;
+  estimatedTokens: number;
+  estimateScope: "context-only";
+}
+
+export interface TasksContextPreview extends PreviewFrame {
+  context: TasksSafeContext;
+  metrics: PreviewMetrics;
+}
+
+export interface CardsContextPreview extends PreviewFrame {
+  context: CardsSafeContext;
+  selectedWorkspaces: { workspaceRef: string; title: string | null; isCurrent: boolean }[];
+  selectedCards: { cardRef: string; title: string | null; storedKind: CardKind }[];
+  includedLinkCount: number;
+  /** Unsafe addresses and the targets of local references. */
+  omittedUnsafeValueCount: number;
+  metrics: PreviewMetrics & { contextNodeCount: number };
+}
+
+/** `POST /api/ai-bridge/context/preview`. */
+export type ContextPreview = TasksContextPreview | CardsContextPreview;
+
+/** What the cards of a prompt stand for, and the state of the data that they were taken from. */
+export interface CardsReferenceBinding {
+  binding: ContextBinding;
+  cardReferences: Record<string, AdvisoryCardReference>;
+  referenceMapChecksum: string;
 }
