@@ -33,12 +33,18 @@ import {
 } from "./input.ts";
 import { assertAssignableProjectIds, buildProjectPayload, syncProjectAppearance } from "./project-links.ts";
 import { buildPublicState } from "./public-state.ts";
-import { getTasksStorageStatus, mutateTasksState, readTasksContext, type TasksStore } from "./store.ts";
+import {
+  findTaskToChange,
+  getTasksStorageStatus,
+  mutateTasksState,
+  readTasksContext,
+  type TasksStore,
+} from "./store.ts";
 import type { StoreMutationContext } from "./task-change.ts";
 import { createWorkflowOperations } from "./workflow.ts";
 
 export interface TasksServiceOptions {
-  store?: Pick<TasksStore, "getTasksStorageStatus" | "mutateTasksState" | "readTasksContext">;
+  store?: Pick<TasksStore, "findTaskToChange" | "getTasksStorageStatus" | "mutateTasksState" | "readTasksContext">;
   now?: Clock;
   attachmentService?: TaskAttachmentService;
 }
@@ -57,7 +63,7 @@ export type TasksService = ReturnType<typeof createTasksService>;
 
 /** Everything that the page asks of the tasks. Which members a request may hold is judged before the revision, values after. */
 export function createTasksService({
-  store = { getTasksStorageStatus, mutateTasksState, readTasksContext },
+  store = { findTaskToChange, getTasksStorageStatus, mutateTasksState, readTasksContext },
   now = () => new Date(),
   attachmentService = defaultTaskAttachmentService,
 }: TasksServiceOptions = {}) {
@@ -101,7 +107,7 @@ export function createTasksService({
 
   function readAttachments(taskId: string): AttachmentRecord[] {
     try {
-      return store.readTasksContext().state.tasks.find(({ id }) => id === taskId)?.attachments ?? [];
+      return store.findTaskToChange(taskId)?.attachments ?? [];
     } catch (error) {
       throw mapMutationError(error);
     }

@@ -5,7 +5,7 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_MODES, type TaskStorageStatus } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
 import { createInitialTasksState } from "../../model/tasks/defaults.ts";
-import type { TaskState } from "../../model/tasks/state.ts";
+import type { TaskRecord, TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { recoveryGate as processGate } from "../gate/gate.ts";
 import { ensureFolder, writeTextAtomic } from "../storage/atomic-json.ts";
@@ -98,6 +98,12 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
     return { config: cloneJson(config), configChecksum: configText.checksum, state: cloneJson(state) };
   }
 
+  /** One task as a change would find it now. Like the change itself, a look at damaged files leaves the status alone. */
+  function findTaskToChange(taskId: string): TaskRecord | null {
+    status.assertReady();
+    return cloneJson(files.read().state.tasks.find(({ id }) => id === taskId) ?? null);
+  }
+
   /** Like its counterpart for both files, it raises at once what the gate or the queue refuses. */
   function mutateTasksState(change: StoreMutationOptions): Promise<StoreMutationResult> {
     gate?.assertNormalMutationAllowed(change.reason || "task_store_mutation");
@@ -111,6 +117,7 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
 
   return {
     cleanupStaleTaskTempFiles,
+    findTaskToChange,
     getTasksStorageStatus: status.get,
     initializeTasksStorage,
     mutateConfigAndTasks,
@@ -123,6 +130,7 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
 
 export const defaultTasksStore = createTasksStore();
 export const {
+  findTaskToChange,
   getTasksStorageStatus,
   initializeTasksStorage,
   mutateConfigAndTasks,

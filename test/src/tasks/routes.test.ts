@@ -201,11 +201,15 @@ test("a damaged file refuses every change alike, also one whose attachments must
   const attachments = [{ type: "local_file", target: FILE }];
   const { task } = await change<TaskChanged>("POST", "/", { title: "Задача", attachments });
   const tasksPath = path.join(dataFolder, "tasks.json");
-  fs.writeFileSync(tasksPath, fs.readFileSync(tasksPath, "utf8").replace('"Задача"', '""'));
+  const sound = fs.readFileSync(tasksPath, "utf8");
+  fs.writeFileSync(tasksPath, sound.replace('"Задача"', '""'));
   for (const patch of [{ title: "Новая" }, { attachments: [{ id: task.attachments[0]?.id }] }]) {
     const { status, body } = await call("PATCH", `/${task.id}`, { ...patch, expectedRevision: 2 });
     assert.deepEqual([status, body.error?.code], [422, "TASK_TITLE_INVALID"]);
   }
+  // Once somebody has mended the file, work goes on.
+  fs.writeFileSync(tasksPath, sound);
+  await change("PATCH", `/${task.id}`, { title: "Новая" });
 });
 
 test("of two changes built on one revision, one is made and the other refused as stale", async (context) => {
