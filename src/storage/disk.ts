@@ -14,7 +14,7 @@ export interface Disk {
   rename(from: string, to: string): void;
   /** Removes a file or an empty folder. */
   remove(target: string): void;
-  /** Creates the folder with its missing parents. */
+  /** Creates the folder; it must not exist, and its parent must. */
   makeFolder(folder: string): void;
   /** Makes the names in a folder last: creations, renames and removals before this survive a power cut. */
   flushFolder(folder: string): void;
@@ -76,9 +76,8 @@ const realDisk: Disk = {
     if (fs.lstatSync(target).isDirectory()) fs.rmdirSync(target);
     else fs.unlinkSync(target);
   },
-  makeFolder(folder) {
-    fs.mkdirSync(folder, { recursive: true });
-  },
+  // Not recursive: where a folder can't be made, below "/proc" for one, that may try again for ever.
+  makeFolder: (folder) => void fs.mkdirSync(folder),
   flushFolder(folder) {
     try {
       // Windows flushes a folder only through a descriptor that may write.

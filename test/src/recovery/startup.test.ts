@@ -227,6 +227,13 @@ for (const [what, { files, arrange, created }] of Object.entries(openFolders)) {
   });
 }
 
+test("a folder that can't be made is told instead of being tried for ever", {
+  skip: process.platform !== "linux",
+}, () => {
+  const { gate } = createStartupService({ dataFolder: "/proc/nope/data" }).runStartup();
+  assert.equal(gate.primaryState, "filesystem_unavailable");
+});
+
 test("old copies that can't be removed don't keep the program from opening", (context) => {
   fill({ ...sound, "recovery-diagnostics/1": null });
   refuse("list", "EIO", "recovery-diagnostics")(context);

@@ -71,11 +71,7 @@ export function createMemoryDisk(files: MemoryFiles = new Map([[path.resolve("/"
       if (!node.contents && childrenOf(target).length > 0) throw diskError("ENOTEMPTY", target);
       take({ kind: "remove", target: path.resolve(target), node });
     },
-    makeFolder(folder) {
-      const missing = [];
-      for (let above = path.resolve(folder); !files.has(above); above = path.dirname(above)) missing.unshift(above);
-      for (const one of missing) create(one, null);
-    },
+    makeFolder: (folder) => create(folder, null),
     flushFolder: (folder) => take({ kind: "flush", target: findFolder(folder) }),
     list: (folder) =>
       childrenOf(folder).map(([target, { contents }]) => {
