@@ -14,6 +14,7 @@ import {
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
   type ConfigTransactionJournal,
+  type CoordinatedPhase,
   type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
   removeTransactionFolder,
@@ -29,12 +30,7 @@ const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.j
 export interface TransactionRecoveryResult {
   /** The folder's name. */
   transactionId: string;
-  result:
-    | "discarded_unprepared"
-    | "discarded_stale_completed"
-    | "discarded_stale_rolled_back"
-    | "rolled_back"
-    | "completed";
+  result: "discarded_unprepared" | `discarded_stale_${CoordinatedPhase}` | "rolled_back" | "completed";
 }
 
 type RecoveryOutcome = TransactionRecoveryResult["result"];
@@ -177,7 +173,11 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
   const { configPath, tasksPath } = getPaths(dataFolder);
   const config = classifyTargetState(configPath, targets["config.json"]);
   const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
-  const discarded = discardStaleTerminalJournalIfSafe(leftover, config, tasks);
+  const isHandChanged =
+    isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
+  const discarded =
+    discardStaleTerminalJournalIfSafe(leftover, config, tasks) ??
+    (isHandChanged ? discardOvertakenJournalIfSafe(leftover, config, tasks) : null);
   if (discarded) return discarded;
 
   const previous = {
@@ -188,7 +188,7 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
     configText: readTransactionFile(transactionFolder, targets["config.json"].next),
     tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].next),
   };
-  if (isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum")) {
+  if (isHandChanged) {
     throw createTransactionRecoveryError(
       "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
       { transactionId, transactionType, transactionFolder, configState: config.state, tasksState: tasks.state },
@@ -231,6 +231,22 @@ function discardStaleTerminalJournalIfSafe(
     "Terminal coordinated journal устарел, но текущая pair не прошла semantic validation.",
     { transactionId, transactionFolder, phase, validationError },
   );
+}
+
+/**
+ * Somebody has mended or replaced the files since the change was interrupted. A sound pair then counts for more than the
+ * open journal, unless one of the two still is half of the change.
+ */
+function discardOvertakenJournalIfSafe(
+  { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): RecoveryOutcome | null {
+  if (!isWhole(config) || !isWhole(tasks) || config.state === "next" || tasks.state === "next") return null;
+  const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_changed" };
+  if (findPairFault(validatePair, current) !== null) return null;
+  removeTransactionFolder(transactionFolder);
+  return `discarded_stale_${journal.phase}`;
 }
 
 /** Neither copy, nor the damaged file that a restore had set out to replace. */

@@ -74,6 +74,7 @@ const pairCases: PairCase[] = [
   ["completed", "newer", "newer", "discarded_stale_completed", "newer"],
   ["completed", "next", "next", "discarded_stale_completed", "next"],
   ["rolled_back", "newer", "newer", "discarded_stale_rolled_back", "newer"],
+  ["config_committed", "newer", "newer", "discarded_stale_config_committed", "newer"],
 ];
 
 for (const [phase, config, tasks, result, left, recoveryResult] of pairCases) {
@@ -99,6 +100,15 @@ test("a next pair that does not fit is rolled back", () => {
   assert.equal(readTextIfExists("/data/tasks.json"), texts.previous);
 });
 
+test("an open journal gives way to a sound pair of which one file was changed by hand", () => {
+  prepareCoordinatedTransaction();
+  put("config.json", "newer");
+  put("tasks.json", "previous");
+  assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_stale_prepared" }]);
+  assert.equal(readTextIfExists("/data/config.json"), texts.newer);
+  assert.equal(readTextIfExists("/data/tasks.json"), texts.previous);
+});
+
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
   const currentConfigChecksum = checksumText(texts.unfit);
   const metadata = { damagedCurrentPair: true, currentConfigChecksum, currentTasksChecksum: null };
@@ -121,11 +131,11 @@ const refusals: Record<string, { prepare: () => void; message: string; details: 
     message: "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
     details: { transactionId: "txn_1", transactionType: "card_id_migration", transactionFolder },
   },
-  "a changed pair": {
+  "a changed file beside one half of the change": {
     prepare() {
       prepareCoordinatedTransaction();
       put("config.json", "newer");
-      put("tasks.json", "previous");
+      put("tasks.json", "next");
     },
     message: "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
     details: {
@@ -133,7 +143,22 @@ const refusals: Record<string, { prepare: () => void; message: string; details: 
       transactionType: "project_lifecycle",
       transactionFolder,
       configState: "unknown",
-      tasksState: "previous",
+      tasksState: "next",
+    },
+  },
+  "a changed pair that does not fit": {
+    prepare() {
+      prepareCoordinatedTransaction();
+      put("config.json", "newer");
+      put("tasks.json", "unfit");
+    },
+    message: "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
+    details: {
+      transactionId: "txn_1",
+      transactionType: "project_lifecycle",
+      transactionFolder,
+      configState: "unknown",
+      tasksState: "unknown",
     },
   },
   "a finished journal beside a changed pair that does not fit": {
@@ -237,8 +262,8 @@ test("only temporary files of the two documents are cleared away", () => {
 function recover() {
   return recoverIncompleteTransactions({
     dataFolder,
-    validatePair({ tasksText }) {
-      if (tasksText === texts.unfit) throw new Error("unfit");
+    validatePair({ configText, tasksText }) {
+      if ([configText, tasksText].includes(texts.unfit)) throw new Error("unfit");
     },
   });
 }
