@@ -3,8 +3,11 @@ import test from "node:test";
 import { cloneJson, isSameJson, stableStringify } from "../../model/json.ts";
 
 test("equal JSON values have one text, whatever the order of their members", () => {
-  const value = { b: [{ d: undefined, c: null }], 9: 1, 10: "я" };
-  assert.equal(stableStringify(value), '{"10":"я","9":1,"b":[{"c":null}]}');
+  const value = { b: [{ d: undefined, c: null }, undefined], B: "я" };
+  assert.equal(stableStringify(value), '{"B":"я","b":[{"c":null},null]}');
+  assert.equal(stableStringify({ ...value, 9: 1, 10: 2 }), '{"10":2,"9":1,"B":"я","b":[{"c":null},null]}');
+  const text = '{"__proto__":{"a":1}}';
+  assert.equal(stableStringify(JSON.parse(text)), text);
 });
 
 test("a copy shares nothing, and equals what its text would give", () => {
