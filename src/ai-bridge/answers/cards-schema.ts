@@ -1,7 +1,7 @@
 import type { CardOperation, ProposedCardType } from "../../../model/ai-bridge/cards-import.ts";
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import { DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
+import { concernsNewCard, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
 import type { JsonObject } from "../../../model/json.ts";
 import { stableClone } from "../stable-json.ts";
 import {
@@ -56,7 +56,6 @@ export function createCardsImportSchema(constraints: Partial<CardsImportConstrai
 export function createCardsImportExample(constraints: Partial<CardsImportConstraints> = {}): JsonObject {
   const { allowedOperations = [], cardRefs = [], maxLinksPerCard } = constraints;
   const [intendedOperation = "propose_new_card"] = allowedOperations;
-  const isNew = intendedOperation === "propose_new_card" || intendedOperation === "propose_empty_card";
   const link = {
     clientKey: "CARD_1_LINK_1",
     title: "Документация продукта",
@@ -66,7 +65,7 @@ export function createCardsImportExample(constraints: Partial<CardsImportConstra
   const card = {
     clientKey: "CARD_1",
     intendedOperation,
-    referenceCardRef: isNew ? null : (cardRefs[0] ?? null),
+    referenceCardRef: concernsNewCard(intendedOperation) ? null : (cardRefs[0] ?? null),
     cardType: "collection",
     title: "Полезные материалы",
     icon: "🔗",
