@@ -1,0 +1,27 @@
+/** How a task is named wherever the page speaks of it. */
+
+import type { Priority, TaskRecord } from "../../model/tasks/state.ts";
+
+export const PRIORITY_LABELS: Readonly<Record<Priority, string>> = {
+  low: "Low",
+  normal: "Normal",
+  high: "High",
+  critical: "Critical",
+};
+
+/** "TASK-12"; it labels cards, rows, notices and dialogs. */
+export function formatTaskKey(task: Pick<TaskRecord, "number"> | null | undefined): string {
+  return Number.isInteger(task?.number) ? `TASK-${task?.number}` : "TASK";
+}
+
+export function formatTaskTitle({ title }: Pick<TaskRecord, "title">): string {
+  return title || "Без названия";
+}
+
+/** "1 задача", "3 задачи", "11 задач". */
+export function formatTaskCount(count: number): string {
+  const lastTwo = count % 100;
+  const last = lastTwo >= 11 && lastTwo <= 14 ? 0 : count % 10;
+  const word = last === 1 ? "задача" : last >= 2 && last <= 4 ? "задачи" : "задач";
+  return `${count} ${word}`;
+}
