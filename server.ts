@@ -3,9 +3,12 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import { fileURLToPath } from "node:url";
 import { errorCode } from "./model/coded-error.ts";
 import { createApp } from "./src/app.ts";
+import { openWithSystem } from "./src/computer/system-opener.ts";
 import { recoveryGate } from "./src/gate/gate.ts";
 import { SERVER_BUILD } from "./src/health.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
+import { lockFolder } from "./src/storage/folder-lock.ts";
+import { DATA_FOLDER } from "./src/storage/paths.ts";
 
 export { SERVER_BUILD };
 export const HOST = "127.0.0.1";
@@ -83,20 +86,15 @@ function isProgram(): boolean {
   return program !== undefined && fs.existsSync(program) && fs.realpathSync(program) === fileURLToPath(import.meta.url);
 }
 
-/**
- * Holds the port while the stored data are checked: a second copy ends at once, and never touches the files that the
- * first one may be writing.
- */
-function startAlone(): void {
-  const holder = createServer();
-  const startupRunner = () => {
-    try {
-      return runApplicationStartup();
-    } finally {
-      holder.close();
-    }
-  };
-  holder.listen(PORT, HOST, () => startServer({ startupRunner }));
+/** A second copy ends before it touches the files that the first one may be writing. */
+async function startAlone(): Promise<void> {
+  const openPage = () => void openWithSystem(`http://${HOST}:${PORT}`).catch((error) => console.error(error));
+  if (await lockFolder(DATA_FOLDER, "data", openPage)) {
+    startServer();
+    return;
+  }
+  console.error(`С данными в ${DATA_FOLDER} уже работает другая копия Tamsel Quillet. Её страница открывается снова.`);
+  process.exitCode = 1;
 }
 
-if (isProgram()) startAlone();
+if (isProgram()) await startAlone();

@@ -3,9 +3,9 @@ import os from "node:os";
 import path from "node:path";
 import { openWithSystem } from "../src/computer/system-opener.ts";
 import { PROJECT_ROOT } from "../src/storage/data-folder.ts";
+import { lockFolder } from "../src/storage/folder-lock.ts";
 import { openBrowserWindow, openInBrowser } from "./browser-window.ts";
 import type { ApplicationEvents, AutoUpdater, DesktopRuntime, DesktopWindow } from "./runtime.ts";
-import { lockSingleInstance } from "./single-instance.ts";
 
 /**
  * Plain Node.js as the desktop runtime, for `npm start`. It has neither a tray nor message boxes: a question takes the
@@ -33,7 +33,7 @@ export function createPlainRuntime(): DesktopRuntime {
     },
 
     async lockSingleInstance() {
-      const locked = await lockSingleInstance(userDataFolder, () => events?.secondInstance());
+      const locked = await lockFolder(userDataFolder, "settings", () => events?.secondInstance());
       if (!locked) console.log("Tamsel Quillet уже запущен: его страница открывается снова.");
       return locked;
     },
@@ -47,6 +47,7 @@ export function createPlainRuntime(): DesktopRuntime {
     removeApplicationMenu: () => {},
     async showMessage({ type, title, message, detail, buttons, cancelId }) {
       if (type === "error") console.error(`${title}. ${message} ${detail}`);
+      else if (buttons.length === 1) console.log(`${title}. ${message} ${detail}`);
       else console.log(`${message} Выбрано без вопроса: «${buttons[cancelId]}».`);
       return { button: cancelId, checked: false };
     },

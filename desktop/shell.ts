@@ -2,7 +2,8 @@ import { once } from "node:events";
 import type { Server } from "node:http";
 import path from "node:path";
 import { errorMessage } from "../model/coded-error.ts";
-import { DATA_FOLDER_ENV } from "../src/storage/data-folder.ts";
+import { DATA_FOLDER_ENV, getDataFolder } from "../src/storage/data-folder.ts";
+import { lockFolder } from "../src/storage/folder-lock.ts";
 import type { DesktopRuntime, DesktopWindow, Tray } from "./runtime.ts";
 import { type CloseAction, type DesktopSettings, DesktopSettingsStore, type LaunchMode } from "./settings.ts";
 import { trayMenu, trayTooltip } from "./tray-menu.ts";
@@ -64,7 +65,10 @@ export async function startShell({
       runtime.removeApplicationMenu();
       settingsStore = new DesktopSettingsStore(path.join(runtime.userDataFolder(), "desktop-settings.json"));
       settings = settingsStore.read();
-      await startLocalServer();
+      if (!(await startLocalServer())) {
+        runtime.quit();
+        return;
+      }
       await completeFirstRun();
       createTray();
       startAutoUpdates();
@@ -92,9 +96,11 @@ export async function startShell({
       : path.join(runtime.applicationFolder, "data");
   }
 
-  async function startLocalServer(): Promise<void> {
+  /** False when the data already have a program. */
+  async function startLocalServer(): Promise<boolean> {
     const given = environment[DATA_FOLDER_ENV];
     configureDataFolder();
+    if (!(await lockDataFolder())) return false;
     const { HOST, startServer } = await loadServer();
     // The server keeps its folder. Programs opened from links would inherit the variable, another copy of this one too.
     if (given === undefined) delete environment[DATA_FOLDER_ENV];
@@ -103,6 +109,23 @@ export async function startShell({
     const address = server.address();
     if (!address || typeof address !== "object") throw new Error("Локальный сервер не сообщил адрес запуска.");
     localUrl = `http://${HOST}:${address.port}`;
+    return true;
+  }
+
+  /** Two programs on the same data would overwrite each other's changes. The running one shows its page again. */
+  async function lockDataFolder(): Promise<boolean> {
+    const dataFolder = getDataFolder(environment);
+    if (await lockFolder(dataFolder, "data", reopen)) return true;
+    await runtime.showMessage({
+      type: "info",
+      title: "Tamsel Quillet уже запущен",
+      message: "С этими данными уже работает другая копия программы. Её страница открывается снова.",
+      detail: dataFolder,
+      buttons: ["OK"],
+      defaultId: 0,
+      cancelId: 0,
+    });
+    return false;
   }
 
   async function completeFirstRun(): Promise<void> {

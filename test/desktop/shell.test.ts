@@ -4,6 +4,7 @@ import http from "node:http";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { startShell } from "../../desktop/shell.ts";
+import { lockFolder } from "../../src/storage/folder-lock.ts";
 import { createRecordingRuntime, findItem, type RecordingOptions } from "./recording-runtime.ts";
 
 const FIRST_RUN = "Первый запуск Tamsel Quillet";
@@ -139,6 +140,16 @@ test("a choice that can't be stored is not shown as stored", async (context) => 
 test("a second start quits at once", async (context) => {
   const { recorded } = await start(context, { locked: false });
   assert.deepEqual(recorded.log, ["identify Tamsel Quillet test.quillet", "quit"]);
+});
+
+test("a start on data that another program works with says so and quits", async (context) => {
+  const { runtime, recorded } = createRecordingRuntime();
+  context.after(() => fs.rmSync(recorded.folder, { recursive: true }));
+  const TAMSEL_QUILLET_DATA_DIR = path.join(recorded.folder, "data");
+  await lockFolder(TAMSEL_QUILLET_DATA_DIR, "data", () => {});
+  const loadServer = () => assert.fail("the server would change the data");
+  await startShell({ runtime, buildSettings, environment: { TAMSEL_QUILLET_DATA_DIR }, loadServer });
+  assert.deepEqual(recorded.log.slice(-2), ["ask Tamsel Quillet уже запущен", "quit"]);
 });
 
 test("a failed start says why and quits", async (context) => {

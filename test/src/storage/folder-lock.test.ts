@@ -1,0 +1,38 @@
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { lockFolder } from "../../../src/storage/folder-lock.ts";
+
+const pathOf = (file: string) => fileURLToPath(new URL(`../../../${file}`, import.meta.url));
+
+test("one program at a time works in a folder, however it is spelled; one that was killed is forgotten", async (context) => {
+  const parent = fs.mkdtempSync(path.join(os.tmpdir(), "tq-"));
+  context.after(() => fs.rmSync(parent, { recursive: true }));
+  const folder = path.join(parent, "data");
+  const link = path.join(parent, "link");
+  fs.symlinkSync(folder, link, "junction");
+
+  const module = JSON.stringify(new URL("../../../src/storage/folder-lock.ts", import.meta.url).href);
+  const killed = `const { lockFolder } = await import(${module});
+    if (await lockFolder(${JSON.stringify(folder)}, "data", () => {})) process.kill(process.pid, "SIGKILL");`;
+  const other = spawnSync(process.execPath, ["--import", "tsx", "--input-type=module", "--eval", killed]);
+  assert.equal(other.signal, "SIGKILL", other.stderr.toString());
+
+  let calls = 0;
+  assert.equal(await lockFolder(folder, "data", () => calls++), true);
+  const server = spawnSync(process.execPath, [pathOf("dist/server.js")], {
+    env: { ...process.env, TAMSEL_QUILLET_DATA_DIR: `${link}/.` },
+    encoding: "utf8",
+    timeout: 20_000,
+  });
+  assert.equal(server.status, 1);
+  assert.match(server.stderr, /уже работает другая копия Tamsel Quillet/);
+  assert.deepEqual(fs.readdirSync(folder), [], "it must not touch the data");
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.equal(calls, 1);
+  assert.equal(await lockFolder(folder, "settings", () => {}), true, "the same program may keep its settings there");
+});
