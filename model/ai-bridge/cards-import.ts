@@ -4,8 +4,8 @@
  */
 
 import type { CardKind, ProjectStatus } from "../dashboard.ts";
-import type { JsonObject } from "../json.ts";
 import type { AffectedTaskEntry } from "../tasks/api.ts";
+import type { AnswerFacts, ImportIssue } from "./imports.ts";
 
 export const CARD_OPERATIONS = [
   "propose_new_card",
@@ -18,19 +18,9 @@ export const PROPOSED_CARD_TYPES = ["collection", "project", "empty"] as const;
 export type CardOperation = (typeof CARD_OPERATIONS)[number];
 export type ProposedCardType = (typeof PROPOSED_CARD_TYPES)[number];
 
-/** Only a blocking issue keeps a preview from being placed. */
-export interface CardsImportIssue {
-  code: string;
-  severity: "error" | "warning";
+/** Only a blocking issue keeps an answer from being used. */
+export interface CardsImportIssue extends ImportIssue {
   blocking: boolean;
-  /** The proposal's position in the answer; null for the document or for a placement. */
-  sourceIndex: number | null;
-  clientKey: string | null;
-  /** Such as "cards[0].links[1].url"; "$" is the whole document. */
-  path: string;
-  field: string;
-  message: string;
-  details: JsonObject | null;
 }
 
 // Proposals
@@ -265,17 +255,7 @@ export interface CardsImportBinding {
   tasksBindingRequired: boolean;
 }
 
-/** What the reader found out about the pasted text. */
-export interface CardsImportInput {
-  fenceRemoved: boolean;
-  bomRemoved: boolean;
-  outerWhitespaceRemoved: boolean;
-  inputTextChecksum: string;
-  normalizedTextChecksum: string;
-  utf8Bytes: number;
-  maxDepth: number;
-  nodeCount: number;
-  keyCount: number;
+export interface CardsImportInput extends AnswerFacts {
   proposalCardCount: number;
   proposalLinkCount: number;
 }

@@ -1,0 +1,36 @@
+/** Web addresses as the cards import compares and shows them: without what may be private in them. */
+
+import type { CardLinkView, CardSlotSummary, CardView } from "../../../model/ai-bridge/cards-import.ts";
+import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
+import { type AvailableUrl, sanitizeHttpUrl } from "../context/sanitize-url.ts";
+
+/** What a link is compared by. Local targets and addresses that may not be shown have none. */
+export function normalizeExistingUrl({ type, value }: Pick<LinkRecord, "type" | "value">): string | null {
+  const address = type === "url" ? sanitizeHttpUrl(value) : null;
+  return address?.available ? getComparisonKey(address) : null;
+}
+
+/** A site's address is the same with and without a final slash. */
+export function getComparisonKey({ pathname, displayUrl }: AvailableUrl): string {
+  return pathname === "/" ? displayUrl.slice(0, -1) : displayUrl;
+}
+
+export function viewLink(link: LinkRecord): Omit<CardLinkView, "order"> {
+  const { label: title, type } = link;
+  return { title, type, url: normalizeExistingUrl(link), localTargetOmitted: type !== "url" };
+}
+
+export function viewCard(card: CardRecord, slot: number): CardView {
+  const links = card.links.map((link, index) => ({ order: index + 1, ...viewLink(link) }));
+  return { ...summarizeCard(card, slot), links };
+}
+
+export function summarizeCard(card: CardRecord, slot: number): CardSlotSummary {
+  const { id = "", title, icon, links } = card;
+  const kind = card.kind === "project" ? "project" : "collection";
+  return { id, title, icon, kind, projectStatus: getProjectStatus(card), linkCount: links.length, slot };
+}
+
+export function getProjectStatus({ kind, projectMeta }: CardRecord): CardSlotSummary["projectStatus"] {
+  return kind === "project" ? (projectMeta?.status ?? "active") : null;
+}
