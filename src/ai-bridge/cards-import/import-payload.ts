@@ -1,0 +1,75 @@
+import type {
+  CardMapping,
+  CardsImportIssue,
+  CardsImportPreview,
+  CardTarget,
+} from "../../../model/ai-bridge/cards-import.ts";
+import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
+import { AI_BRIDGE_CARDS_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
+import { createImportPreviews, type PreviewPayload } from "../import-previews.ts";
+import { checksumValue, stableClone } from "../stable-json.ts";
+import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
+import type { ProjectNumbers, ResolvedProject } from "./lifecycle.ts";
+import type { NormalizedCardProposal } from "./proposals.ts";
+
+/** What the server keeps of a preview. Placements and the apply work from this alone. */
+export interface CardsImportPayload
+  extends PreviewPayload,
+    Pick<CardsImportPreview, "binding" | "input" | "promptContext"> {
+  cards: NormalizedCardProposal[];
+  normalizedPayloadChecksum: string;
+  schemaChecksum: string;
+  validationWarnings: CardsImportIssue[];
+  mappings: CardMapping[];
+  /** Null until the user has placed something. */
+  effectivePlan: EffectivePlan | null;
+  /** As in the latest preview; null until there was one with a placement. */
+  projectNumbers: ProjectNumbers | null;
+}
+
+/** What was shown to the user, for the apply to hold against what it is about to write. */
+export interface EffectivePlan {
+  mappings: { clientKey: string | null; target: CardTarget; destructive: boolean; cardChecksum: string }[];
+  lifecycle: {
+    disappearingProjectIds: string[];
+    appearingProjectIds: string[];
+    resolutions: ResolvedProject[];
+  };
+}
+
+export type CardsPreviews = TokenRegistry<CardsImportPayload>;
+
+/** Shared by previews, placements and the apply. */
+export const defaultCardsPreviews: CardsPreviews = createImportPreviews<CardsImportPayload>("cards");
+
+/** The same in every preview. */
+export const PREVIEW_FRAME = {
+  previewVersion: AI_BRIDGE_CARDS_IMPORT_PREVIEW_VERSION,
+  domain: "cards",
+  contract: { name: CONTRACTS.cards.name, version: CONTRACTS.cards.version },
+  applyAvailable: false,
+} as const;
+
+type LaterChecksum = "previewChecksum" | "registryPayloadChecksum";
+
+/** A preview before it has got its token. */
+export type PreviewBody = Omit<CardsImportPreview, "checksums" | "previewToken" | "previewExpiresAt"> & {
+  checksums: Omit<CardsImportPreview["checksums"], LaterChecksum>;
+};
+
+/** Gives the preview its checksum and has it kept; an answer that can't be used is kept nowhere. */
+export function sealPreview(
+  body: PreviewBody,
+  keep: (
+    previewChecksum: string,
+  ) => ({ token: string } & Pick<TokenEntry<unknown>, "expiresAt" | "payloadChecksum">) | null,
+): CardsImportPreview {
+  const previewChecksum = checksumValue(body);
+  const kept = keep(previewChecksum);
+  return stableClone({
+    ...body,
+    checksums: { ...body.checksums, previewChecksum, registryPayloadChecksum: kept?.payloadChecksum ?? null },
+    previewToken: kept?.token ?? null,
+    previewExpiresAt: kept?.expiresAt ?? null,
+  });
+}

@@ -1,0 +1,98 @@
+import type { CardsLifecyclePreview, LifecycleResolution } from "../../../model/ai-bridge/cards-import.ts";
+import type { DashboardConfig } from "../../../model/dashboard.ts";
+import { ownMember } from "../../../model/json.ts";
+import type { TaskState } from "../../../model/tasks/state.ts";
+import { collectCatalogDelta } from "../../tasks/lifecycle.ts";
+import { buildProjectPayload, getProjectColor } from "../../tasks/project-links.ts";
+import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
+
+/** Which project each "R1" and "P1" of a preview stands for. */
+export type ProjectNumbers = Record<string, string>;
+
+export interface ResolvedProject {
+  projectId: string;
+  action: LifecycleResolution["action"];
+  /** Null unless the action is "replace". */
+  replacementProjectId: string | null;
+}
+
+export interface CardsLifecycle {
+  preview: CardsLifecyclePreview;
+  disappearingProjectIds: string[];
+  appearingProjectIds: string[];
+  resolvedResolutions: ResolvedProject[];
+  numbers: ProjectNumbers;
+}
+
+/**
+ * Which projects leave or join the dashboard by a placement, what that means for tasks, and what the user has decided.
+ * Decisions name projects by the numbers that the user saw. The placement may have numbered them anew since then: a
+ * number that now stands for another project decides nothing.
+ */
+export function buildLifecycle(
+  { config, state }: { config: DashboardConfig; state: TaskState },
+  hypotheticalConfig: DashboardConfig,
+  resolutions: LifecycleResolution[],
+  seenNumbers: ProjectNumbers | null = null,
+): CardsLifecycle {
+  const { disappearing, appearing } = collectCatalogDelta(config, hypotheticalConfig);
+  const { affectedTasks, relatedTaskIdsByProject } = collectAffectedTasks(state, disappearing);
+  const leaving = disappearing.map((project, index) => ({ ...project, ref: `R${index + 1}` }));
+  const replacements = buildProjectPayload(state, hypotheticalConfig)
+    .filter(({ archived, detached }) => !archived && !detached)
+    .sort((left, right) => (left.id < right.id ? -1 : 1))
+    .map((project, index) => ({ ...project, ref: `P${index + 1}` }));
+  const numbers = Object.fromEntries([...leaving, ...replacements].map(({ ref, id }) => [ref, id]));
+  const isSeen = (ref: string) => !seenNumbers || ownMember(seenNumbers, ref) === ownMember(numbers, ref);
+
+  const decide = (ref: string, projectId: string): ResolvedProject | null => {
+    const resolution = resolutions.findLast(({ resolutionRef }) => resolutionRef === ref);
+    if (!resolution || !isSeen(ref)) return null;
+    const { action, replacementProjectRef } = resolution;
+    if (action !== "replace") return { projectId, action, replacementProjectId: null };
+    const replacement = replacements.find((project) => project.ref === replacementProjectRef);
+    return replacement && isSeen(replacement.ref) ? { projectId, action, replacementProjectId: replacement.id } : null;
+  };
+  const decisions = leaving.map(({ ref, id }) => decide(ref, id));
+  const resolvedResolutions = decisions.filter((decision) => decision !== null);
+
+  return {
+    preview: {
+      required: leaving.length > 0 || appearing.length > 0,
+      disappearingProjects: leaving.map(({ ref, id, title, icon }, index) => ({
+        resolutionRef: ref,
+        projectId: id,
+        title,
+        icon,
+        relatedTaskCount: relatedTaskIdsByProject.get(id)?.length ?? 0,
+        selectedResolution: viewDecision(decisions[index], replacements),
+      })),
+      appearingProjects: appearing.map(({ id, title, icon }) => ({
+        projectId: id,
+        title,
+        icon,
+        automaticReattachTaskCount: state.tasks.filter(({ projectIds }) => projectIds.includes(id)).length,
+        colorStrategy: ownMember(state.projectAppearance, id)?.color?.trim()
+          ? "reuse_detached_appearance"
+          : "deterministic_on_apply",
+        color: getProjectColor(state, id),
+      })),
+      affectedTasks,
+      replacementProjects: replacements.map(({ ref, title, icon, color }) => ({ projectRef: ref, title, icon, color })),
+      unresolvedCount: leaving.length - resolvedResolutions.length,
+    },
+    disappearingProjectIds: leaving.map(({ id }) => id),
+    appearingProjectIds: appearing.map(({ id }) => id),
+    resolvedResolutions,
+    numbers,
+  };
+}
+
+function viewDecision(
+  decision: ResolvedProject | null | undefined,
+  replacements: { id: string; ref: string }[],
+): CardsLifecyclePreview["disappearingProjects"][number]["selectedResolution"] {
+  if (!decision) return null;
+  const replacement = replacements.find(({ id }) => id === decision.replacementProjectId);
+  return { action: decision.action, replacementProjectRef: replacement?.ref ?? null };
+}

@@ -1,0 +1,129 @@
+import type { CardsImportIssue, LifecycleResolution } from "../../../model/ai-bridge/cards-import.ts";
+import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { TasksContext } from "../../tasks/store.ts";
+import { compareIssues } from "../answers/issues.ts";
+import { checksumValue } from "../stable-json.ts";
+import { createCardsIssue } from "./cards-issues.ts";
+import { type CardsImportPayload, type EffectivePlan, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
+import { buildLifecycle, type CardsLifecycle } from "./lifecycle.ts";
+import { type PlacedRow, placeRows } from "./placed-rows.ts";
+import { viewProposal } from "./preview.ts";
+import { listRejectedLinks } from "./proposed-links.ts";
+import { createTargetCatalog, type DataChecksums } from "./snapshot.ts";
+
+const { maxIncludedCards } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
+
+/** What all the rows together would do to the dashboard and to tasks. Nothing is written. */
+export function buildMappedPreview(
+  payload: CardsImportPayload,
+  data: TasksContext,
+  checksums: DataChecksums,
+  lifecycleResolutions: LifecycleResolution[],
+): { body: PreviewBody; payload: Omit<CardsImportPayload, "previewChecksum"> } {
+  const { cards, mappings, validationWarnings } = payload;
+  const { rows, nextConfig } = placeRows(payload, data.config);
+  const lifecycle = buildLifecycle(data, nextConfig, lifecycleResolutions, payload.projectNumbers);
+  const views = rows.map(({ view }) => view);
+  const includedCount = mappings.filter(({ included }) => included).length;
+  const errors = [
+    ...findGlobalIssues(includedCount, lifecycle.preview.unresolvedCount),
+    ...views.flatMap((view) => view.errors),
+  ].sort(compareIssues);
+  const isReady = includedCount > 0 && errors.length === 0;
+  const completeState = validationWarnings.length > 0 ? "warning" : "ready";
+  const effectivePlan = createPlan(rows, lifecycle);
+  const rejectedValues = listRejectedLinks(cards);
+  const shared = {
+    binding: { ...checksums, tasksBindingRequired: lifecycle.preview.required },
+    input: payload.input,
+    promptContext: payload.promptContext,
+  };
+  const body: PreviewBody = {
+    ...PREVIEW_FRAME,
+    state: isReady ? completeState : includedCount > 0 ? "conflict" : "unmapped",
+    readyForStage7B: isReady,
+    ...shared,
+    summary: {
+      ...countPlaces(rows),
+      proposalCardCount: cards.length,
+      proposalLinkCount: cards.reduce((total, { links }) => total + links.length, 0),
+      includedProposalCount: includedCount,
+      unmappedProposalCount: includedCount - effectivePlan.mappings.length,
+      lifecycleResolutionCount: lifecycleResolutions.length,
+      rejectedValueCount: rejectedValues.length,
+      omittedUnsafeValueCount: rejectedValues.length,
+    },
+    normalizedCards: cards.map((card) => ({
+      sourceIndex: card.sourceIndex,
+      clientKey: card.clientKey,
+      normalized: viewProposal(card),
+    })),
+    targetCatalog: createTargetCatalog(data),
+    mappings: views,
+    lifecycle: lifecycle.preview,
+    errors,
+    warnings: validationWarnings,
+    rejectedValues,
+    omittedUnsafeValues: rejectedValues.map(({ sourceIndex, clientKey, rawValueOmitted }) => ({
+      sourceIndex,
+      clientKey,
+      rawValueOmitted,
+    })),
+    checksums: {
+      schemaChecksum: payload.schemaChecksum,
+      normalizedPayloadChecksum: payload.normalizedPayloadChecksum,
+      mappingChecksum: checksumValue(mappings),
+      lifecycleChecksum: checksumValue(lifecycle.preview),
+      planChecksum: checksumValue(effectivePlan),
+    },
+  };
+  return { body, payload: { ...payload, ...shared, effectivePlan, projectNumbers: lifecycle.numbers } };
+}
+
+/** What the apply has to find again, in every detail. */
+export function createPlan(
+  rows: PlacedRow[],
+  {
+    disappearingProjectIds,
+    appearingProjectIds,
+    resolvedResolutions: resolutions,
+  }: Pick<CardsLifecycle, "disappearingProjectIds" | "appearingProjectIds" | "resolvedResolutions">,
+): EffectivePlan {
+  const mappings = rows.flatMap(({ view: { clientKey, target }, placement }) => {
+    if (!target || !placement) return [];
+    const { card, diff } = placement;
+    return [{ clientKey, target, destructive: diff.destructive, cardChecksum: checksumValue(card) }];
+  });
+  return { mappings, lifecycle: { disappearingProjectIds, appearingProjectIds, resolutions } };
+}
+
+function findGlobalIssues(includedCount: number, unresolvedCount: number): CardsImportIssue[] {
+  const issues: CardsImportIssue[] = [];
+  if (includedCount === 0) {
+    const message = "Включите хотя бы одну proposal card.";
+    issues.push(createCardsIssue("AI_CARDS_IMPORT_SELECTION_EMPTY", message, { path: "mappings" }));
+  }
+  if (includedCount > maxIncludedCards) {
+    const message = "В один будущий Apply можно включить не более трёх proposal cards.";
+    const details = { maxIncluded: maxIncludedCards };
+    issues.push(createCardsIssue("AI_CARDS_IMPORT_MAPPING_LIMIT_EXCEEDED", message, { path: "mappings", details }));
+  }
+  if (unresolvedCount > 0) {
+    const message = "Project lifecycle требует решения для исчезающих проектов.";
+    const place = { path: "lifecycleResolutions" };
+    issues.push(createCardsIssue("AI_CARDS_IMPORT_LIFECYCLE_RESOLUTION_MISSING", message, place));
+  }
+  return issues;
+}
+
+function countPlaces(rows: PlacedRow[]) {
+  const placed = rows.flatMap(({ view: { target }, placement }) =>
+    target && placement ? [{ target, placement }] : [],
+  );
+  return {
+    mappedProposalCount: placed.length,
+    targetWorkspaceCount: new Set(placed.map(({ target }) => target.workspaceId)).size,
+    targetSlotCount: new Set(placed.map(({ target }) => `${target.slot} ${target.workspaceId}`)).size,
+    destructiveOperationCount: placed.filter(({ placement }) => placement.diff.destructive).length,
+  };
+}

@@ -1,0 +1,111 @@
+import type { CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
+import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { readTasksContext, type TasksContext } from "../../tasks/store.ts";
+import { parseCardsImportJson } from "../answers/strict-json.ts";
+import {
+  defaultAiBridgeCardsPromptRegistryService,
+  type PromptContextPackage,
+  type PromptContexts,
+} from "../prompts/prompt-contexts.ts";
+import type { TokenEntry } from "../token-registry.ts";
+import { AiBridgeCardsImportError } from "./cards-import-error.ts";
+import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews, sealPreview } from "./import-payload.ts";
+import { buildMappedPreview } from "./mapped-preview.ts";
+import { type ValidatedMappingRequest, validateCardsMappingRequest } from "./mapping-request.ts";
+import { previewAnswer } from "./preview.ts";
+import { validateCardsPreviewRequest } from "./preview-request.ts";
+import { bindToData, type DataChecksums } from "./snapshot.ts";
+
+export interface CardsImportOptions {
+  recoveryGate?: Pick<RecoveryGate, "assertAiBridgeAllowed">;
+  contextProvider?: () => TasksContext;
+  promptRegistry?: Pick<PromptContexts, "read">;
+  previewRegistry?: Pick<CardsPreviews, "create" | "read" | "update">;
+}
+
+/** Shows what an assistant's answer would do to the dashboard, first by itself and then in the places that the user chooses. */
+export function createAiBridgeCardsImportService({
+  recoveryGate = processGate,
+  contextProvider = readTasksContext,
+  promptRegistry = defaultAiBridgeCardsPromptRegistryService,
+  previewRegistry: previews = defaultCardsPreviews,
+}: CardsImportOptions = {}) {
+  const assertAllowed = (step: string) =>
+    recoveryGate.assertAiBridgeAllowed(`ai_bridge_cards_import_${step}`, "aiBridgeImport");
+  const readData = () => {
+    assertAllowed("authoritative_read");
+    return contextProvider();
+  };
+
+  return {
+    createPreview(body: unknown): CardsImportPreview {
+      assertAllowed("preview");
+      const { jsonText, promptContextToken } = validateCardsPreviewRequest(body);
+      const answer = parseCardsImportJson(jsonText);
+      const data = readData();
+      const promptContext = promptContextToken === null ? null : promptRegistry.read(promptContextToken);
+      if (promptContext) assertFresh(promptContext, data);
+      const preview = previewAnswer(answer, data, promptContext);
+      const { payload } = preview;
+      return sealPreview(
+        preview.body,
+        (previewChecksum) => payload && previews.create({ ...payload, previewChecksum }),
+      );
+    },
+
+    updateMapping(body: unknown): CardsImportPreview {
+      assertAllowed("mapping_update");
+      const request = validateCardsMappingRequest(body);
+      const { previewToken: token, expectedPreviewChecksum, lifecycleResolutions } = request;
+      const { payload: stored } = previews.read(token);
+      const data = readData();
+      const checksums = bindToData(data);
+      assertSameData(stored, checksums);
+      const payload = { ...stored, mappings: mergeMappings(stored, request) };
+      const next = buildMappedPreview(payload, data, checksums, lifecycleResolutions);
+      return sealPreview(next.body, (previewChecksum) => {
+        const kept = previews.update(token, expectedPreviewChecksum, () => ({ ...next.payload, previewChecksum }));
+        return { ...kept, token };
+      });
+    },
+  };
+}
+
+export const defaultAiBridgeCardsImportService = createAiBridgeCardsImportService();
+
+/** References stand for cards as they were. Tasks may have changed since. */
+function assertFresh({ payload }: TokenEntry<PromptContextPackage>, { configChecksum }: TasksContext): void {
+  if (payload.binding.configChecksum === configChecksum) return;
+  const message = "Prompt Context reference устарел после изменения Config.";
+  throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_REFERENCE_CONTEXT_STALE", message, null, 409);
+}
+
+/** The tasks count only once the placement has an effect on them. */
+function assertSameData({ binding }: CardsImportPayload, current: DataChecksums): void {
+  const refuse = (message: string) => {
+    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_PREVIEW_STALE", message, null, 409);
+  };
+  if (binding.configChecksum !== current.configChecksum) refuse("Config изменился после Preview.");
+  if (binding.tasksBindingRequired && binding.tasksChecksum !== current.tasksChecksum) {
+    refuse("Tasks state изменился после lifecycle Preview.");
+  }
+}
+
+/** A row that was sent replaces the stored one whole; the others stay. */
+function mergeMappings(
+  { cards, mappings }: CardsImportPayload,
+  { mappings: sent }: ValidatedMappingRequest,
+): CardsImportPayload["mappings"] {
+  const refuse = (message: string) => {
+    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_MAPPING_INVALID", message, null, 400);
+  };
+  for (const row of sent) {
+    const proposal = cards.find(({ clientKey }) => clientKey === row.clientKey);
+    if (!proposal) return refuse("Mapping clientKey отсутствует в Preview.");
+    const linkKeys = new Set(proposal.links.map(({ clientKey }) => clientKey));
+    if (!row.linkDecisions.every(({ clientKey }) => linkKeys.has(clientKey))) {
+      refuse("Link decision clientKey отсутствует в Preview.");
+    }
+  }
+  return mappings.map((stored) => sent.find(({ clientKey }) => clientKey === stored.clientKey) ?? stored);
+}
