@@ -1,7 +1,10 @@
 /** What the page asks for the Safe Context with, and what it gets. */
 
+import type { CardKind } from "../dashboard.ts";
+import type { AttachmentType, DateField, Priority, TerminalType } from "../tasks/state.ts";
+import type { TargetContract } from "./contracts.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "./limits.ts";
-import type { ContextBinding } from "./safe-context.ts";
+import type { CardsQuilletModel, ContextBinding } from "./safe-context.ts";
 import type { AiBridgeDomain } from "./vocabulary.ts";
 
 /** What was cleaned, cut or left out of the user's data, and where. */
@@ -59,3 +62,94 @@ export interface ValidatedContextRequest {
   selection: ContextSelection;
   options: ContextOptions;
 }
+
+/** Whether a link or an attachment may be shown outside: `displayUrl` is the reduced address of a safe web address. */
+export interface Availability {
+  available: boolean;
+  displayUrl: string | null;
+  unavailableReason: string | null;
+}
+
+/** Everything that can be selected for a context, in its order. */
+export interface ContextCatalogLists {
+  tasks: {
+    selectorId: string;
+    displayNumber: string;
+    title: string;
+    statusLabel: string;
+    priority: Priority;
+    /** Only in the domain of the cards. */
+    projectIds?: string[];
+  }[];
+  statuses: { selectorId: string; label: string; enabled: boolean; terminalType: TerminalType | null }[];
+  projects: {
+    selectorId: string;
+    title: string;
+    icon: string;
+    archived: boolean;
+    detached: boolean;
+    /** New tasks may belong to it. */
+    assignable: boolean;
+  }[];
+  workspaces: { selectorId: string; title: string; icon: string; archived: boolean; current: boolean }[];
+  cards: {
+    selectorId: string;
+    workspaceId: string;
+    title: string;
+    icon: string;
+    kind: CardKind;
+    workspaceTitle: string;
+    /** From 1, like `order`. */
+    slot: number;
+    archived: boolean;
+    linkCount: number;
+  }[];
+  /** Links of every type; empty in the domain of the tasks. */
+  cardLinks: (Availability & {
+    selectorId: string;
+    cardId: string;
+    workspaceId: string;
+    label: string;
+    cardTitle: string;
+    type: string;
+    order: number;
+    localReference: boolean;
+  })[];
+  cardUrls: (Availability & { selectorId: string; label: string; cardTitle: string })[];
+  taskAttachments: (Availability & {
+    selectorId: string;
+    taskDisplayNumber: string;
+    taskTitle: string;
+    type: AttachmentType;
+    title: string;
+  })[];
+}
+
+interface CatalogFrame {
+  catalogVersion: 1;
+  /** Goes back with every request that is built on this catalogue. */
+  binding: ContextBinding;
+  catalog: ContextCatalogLists;
+  limits: typeof AI_BRIDGE_CONTEXT_LIMITS;
+}
+
+/** `GET /api/ai-bridge/context/catalog`. */
+export type ContextCatalog = CatalogFrame &
+  (
+    | {
+        domain: "tasks";
+        minimalContext: {
+          targetContract: TargetContract;
+          statusCount: number;
+          priorities: Priority[];
+          enabledDateFields: DateField[];
+        };
+      }
+    | {
+        domain: "cards";
+        minimalContext: { targetContract: TargetContract } & Pick<
+          CardsQuilletModel["dashboard"],
+          "cardSlotsPerWorkspace" | "projectStatuses" | "outputLinkTypes"
+        >;
+      }
+  );

@@ -1,0 +1,167 @@
+import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
+import type {
+  CardRecord,
+  DashboardConfig,
+  LinkRecord,
+  ProjectStatus,
+  WorkspaceRecord,
+} from "../../../model/dashboard.ts";
+import { ownMember } from "../../../model/json.ts";
+import { collectReferencedProjectIds } from "../../../model/tasks/selectors.ts";
+import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../../model/tasks/state.ts";
+import type { TasksContext } from "../../tasks/store.ts";
+import { createBinding } from "../binding.ts";
+import { checksumValue } from "../stable-json.ts";
+import { refuseContext } from "./context-error.ts";
+
+const russian = new Intl.Collator("ru");
+export const compareTexts = russian.compare;
+
+/** `contextRef` names a thing in the context of the tasks: its place among all of its kind, never a stored identifier. */
+export interface TaskEntry {
+  raw: TaskRecord;
+  contextRef: string;
+}
+
+export interface WorkspaceEntry {
+  raw: WorkspaceRecord;
+  contextRef: string;
+}
+
+export interface CardEntry {
+  raw: CardRecord;
+  workspace: WorkspaceEntry;
+  /** From 0. */
+  slotIndex: number;
+  contextRef: string;
+}
+
+export interface LinkEntry {
+  selectorId: string;
+  raw: LinkRecord;
+  card: CardEntry;
+  /** From 0. */
+  linkIndex: number;
+}
+
+export interface AttachmentEntry {
+  selectorId: string;
+  raw: AttachmentRecord;
+  task: TaskEntry;
+}
+
+export interface ProjectEntry {
+  id: string;
+  title: string;
+  icon: string;
+  archived: boolean;
+  /** Tasks name it, but its card is gone. */
+  detached: boolean;
+  projectStatus: ProjectStatus | null;
+}
+
+/** All that can be selected, each kind by its selector and in the order in which contexts tell it. */
+export interface ContextSnapshot {
+  config: DashboardConfig;
+  state: TaskState;
+  binding: ContextBinding;
+  statuses: Map<string, StatusRecord>;
+  tasks: Map<string, TaskEntry>;
+  workspaces: Map<string, WorkspaceEntry>;
+  cards: Map<string, CardEntry>;
+  cardLinks: Map<string, LinkEntry>;
+  projects: Map<string, ProjectEntry>;
+  taskAttachments: Map<string, AttachmentEntry>;
+}
+
+export function createSnapshot({ config, configChecksum, state }: TasksContext): ContextSnapshot {
+  if (!config || !state || !/^[\da-f]{64}$/i.test(configChecksum)) {
+    const message = "Authoritative state для AI Context недоступен.";
+    refuseContext("AI_BRIDGE_CONTEXT_SOURCE_INVALID", message, null, 503);
+  }
+  const statuses = state.statuses.toSorted(
+    (left, right) => left.position - right.position || compareTexts(left.id, right.id),
+  );
+  const tasks = sortTasks(state.tasks, statuses).map((raw, index) => ({ raw, contextRef: numberRef("task", index) }));
+  const workspaces = config.workspaces.map((raw, index) => ({ raw, contextRef: numberRef("workspace", index) }));
+  const cards = workspaces
+    .flatMap((workspace) => workspace.raw.blocks.map((raw, slotIndex) => ({ raw, workspace, slotIndex })))
+    .map((card, index) => ({ ...card, contextRef: numberRef("card", index) }));
+  return {
+    config,
+    state,
+    binding: createBinding({ configChecksum, state }),
+    statuses: mapBy(statuses, ({ id }) => id),
+    tasks: mapBy(tasks, ({ raw }) => raw.id),
+    workspaces: mapBy(workspaces, ({ raw }) => raw.id),
+    cards: mapBy(cards, ({ raw }) => raw.id ?? ""),
+    cardLinks: mapBy(cards.flatMap(listLinks), ({ selectorId }) => selectorId),
+    projects: mapBy([...listProjects(cards), ...listDetachedProjects(state, cards)], ({ id }) => id),
+    taskAttachments: mapBy(tasks.flatMap(listAttachments), ({ selectorId }) => selectorId),
+  };
+}
+
+/** By status, then as on the board. */
+function sortTasks(tasks: TaskRecord[], statuses: StatusRecord[]): TaskRecord[] {
+  const positions = new Map(statuses.map(({ id, position }) => [id, position]));
+  const positionOf = ({ statusId }: TaskRecord) => positions.get(statusId) ?? 0;
+  return tasks.toSorted(
+    (left, right) =>
+      positionOf(left) - positionOf(right) ||
+      left.rank - right.rank ||
+      left.number - right.number ||
+      compareTexts(left.id, right.id),
+  );
+}
+
+/** A selector changes with the link's text, address and place: nobody selects a link that they have not seen. */
+function listLinks(card: CardEntry): LinkEntry[] {
+  return card.raw.links.map((raw, linkIndex) => {
+    const selectorId = createSelectorId("cardlink", [card.raw.id, linkIndex, raw.label, raw.value]);
+    return { selectorId, raw, card, linkIndex };
+  });
+}
+
+function listAttachments(task: TaskEntry): AttachmentEntry[] {
+  return task.raw.attachments.map((raw, index) => {
+    const selectorId = createSelectorId("attachment", [task.raw.id, raw.id || index, raw.type, raw.target]);
+    return { selectorId, raw, task };
+  });
+}
+
+function listProjects(cards: CardEntry[]): ProjectEntry[] {
+  return cards
+    .filter(({ raw }) => raw.kind === "project")
+    .map(({ raw, workspace }) => ({
+      id: raw.id ?? "",
+      title: raw.title,
+      icon: raw.icon,
+      archived: Boolean(workspace.raw.archived),
+      detached: false,
+      projectStatus: raw.projectMeta?.status ?? "active",
+    }));
+}
+
+function listDetachedProjects(state: TaskState, cards: CardEntry[]): ProjectEntry[] {
+  const projectCardIds = new Set(cards.filter(({ raw }) => raw.kind === "project").map(({ raw }) => raw.id));
+  return [...collectReferencedProjectIds(state)].flatMap((id) => {
+    const appearance = ownMember(state.projectAppearance, id);
+    if (!appearance || projectCardIds.has(id)) return [];
+    const title = appearance.lastKnownTitle || "Отсоединённый проект";
+    const icon = appearance.lastKnownIcon || "📦";
+    return [{ id, title, icon, archived: false, detached: true, projectStatus: null }];
+  });
+}
+
+function createSelectorId(prefix: string, content: unknown[]): string {
+  return `${prefix}_${checksumValue(content).slice(0, 24)}`;
+}
+
+/** "task_001" */
+function numberRef(kind: string, index: number): string {
+  return `${kind}_${String(index + 1).padStart(3, "0")}`;
+}
+
+function mapBy<Entry>(entries: Entry[], selectorOf: (entry: Entry) => string): Map<string, Entry> {
+  return new Map(entries.map((entry) => [selectorOf(entry), entry]));
+}
