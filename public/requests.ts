@@ -3,6 +3,8 @@
 import { isPlainObject } from "../model/json.ts";
 import type { PageApiError, PageApiErrorOptions } from "./ui/api-error.ts";
 
+const TOO_LARGE = "Текст слишком длинный, чтобы его сохранить. Сократите его и повторите.";
+
 /** A group of the server's routes, and how the page speaks of their failures. */
 export interface RouteFamily {
   createError(message: string, options: PageApiErrorOptions): PageApiError;
@@ -73,7 +75,10 @@ export function createClient({ reportRefusal, send = (path, options) => fetch(pa
 
 export async function readJson({ createError, code, texts }: RouteFamily, response: Response): Promise<unknown> {
   const failure = { code: `${code}_RESPONSE_INVALID`, status: response.status };
-  if (!response.headers.get("Content-Type")?.includes("application/json")) throw createError(texts.unexpected, failure);
+  const isJson = response.headers.get("Content-Type")?.includes("application/json");
+  // Refused by the size of its body alone, before any route could describe it.
+  if (response.status === 413 && !isJson) throw createError(TOO_LARGE, { ...failure, code: `${code}_TOO_LARGE` });
+  if (!isJson) throw createError(texts.unexpected, failure);
   try {
     return await response.json();
   } catch (cause) {

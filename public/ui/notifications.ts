@@ -2,6 +2,7 @@ import { getErrorMessage } from "./api-error.ts";
 import { createIconButton } from "./buttons.ts";
 import { element } from "./element.ts";
 import { fadeOut } from "./fade-out.ts";
+import { showIcon } from "./icons.ts";
 
 export interface Notification {
   type?: "info" | "success" | "warning" | "error";
@@ -11,41 +12,24 @@ export interface Notification {
   duration?: number;
 }
 
+export interface ToastOptions {
+  tone?: Notification["type"];
+  /** A short glyph. */
+  icon?: string;
+  duration?: number;
+}
+
 const SIGNS = {
-  info: { glyph: "i", drawing: null, tone: null },
-  success: { glyph: "✓", drawing: "check", tone: "green" },
-  warning: { glyph: "!", drawing: null, tone: "amber" },
-  error: { glyph: "×", drawing: "close", tone: "red" },
+  info: { glyph: "i", tone: null },
+  success: { glyph: "✓", tone: "green" },
+  warning: { glyph: "!", tone: "amber" },
+  error: { glyph: "×", tone: "red" },
 };
+const TOAST_LIMIT = 4;
 
 /** Tells the user something at the edge of the window. Returns what closes it. */
-export function showNotification(notification: Notification): () => void {
-  const { type = "info", title, message, duration = 3800 } = notification;
-  const sign = SIGNS[type] ?? SIGNS.info;
-  const closeButton = createIconButton("×", "Закрыть уведомление");
-  const shown = element(
-    "div",
-    {
-      class: "panel panel-overlay notification is-hidden",
-      role: type === "error" ? "alert" : "status",
-      "data-tone": sign.tone,
-    },
-    element("span", { class: "notification-icon", "aria-hidden": true, "data-icon": sign.drawing }, sign.glyph),
-    element(
-      "div",
-      {},
-      title && element("p", { class: "notification-title" }, title),
-      message && element("p", { class: "notification-message" }, message),
-    ),
-    closeButton,
-  );
-  notificationStack().append(shown);
-  requestAnimationFrame(() => shown.classList.remove("is-hidden"));
-
-  const close = () => void fadeOut(shown);
-  if (duration > 0) setTimeout(close, duration);
-  closeButton.addEventListener("click", close);
-  return close;
+export function showNotification({ duration = 3800, ...notification }: Notification): () => void {
+  return showIn(findStack("tqNotificationStack"), { ...notification, duration });
 }
 
 export function showErrorNotification(
@@ -56,11 +40,59 @@ export function showErrorNotification(
   return showNotification({ type: "error", title, message: getErrorMessage(error, fallback), duration: 5600 });
 }
 
-/** One live region for all, made with the first of them. */
-function notificationStack(): HTMLElement {
-  const existing = document.getElementById("tqNotificationStack");
+/** Says in the lower corner what a command has done. There are four at most: a newer one takes the oldest one's place. */
+export function notify(message: string, { tone = "info", icon = "✓", duration }: ToastOptions = {}): void {
+  const stack = findStack("tasksToastRegion");
+  showIn(stack, { type: tone, message, icon, duration: duration || 3600 });
+  while (stack.children.length > TOAST_LIMIT) stack.firstElementChild?.remove();
+}
+
+function showIn(stack: HTMLElement, notification: Notification & { icon?: string; duration: number }): () => void {
+  const { type = "info", title, message, duration } = notification;
+  const sign = SIGNS[type] ?? SIGNS.info;
+  const closeButton = createIconButton("×", "Закрыть уведомление");
+  const shown = element(
+    "div",
+    {
+      class: "panel panel-overlay notification is-hidden",
+      role: type === "error" ? "alert" : "status",
+      "data-tone": sign.tone,
+    },
+    createIcon(notification.icon ?? sign.glyph),
+    element(
+      "div",
+      {},
+      title && element("p", { class: "notification-title" }, title),
+      message && element("p", { class: "notification-message" }, message),
+    ),
+    closeButton,
+  );
+  stack.append(shown);
+  requestAnimationFrame(() => shown.classList.remove("is-hidden"));
+
+  const close = () => void fadeOut(shown);
+  if (duration > 0) setTimeout(close, duration);
+  closeButton.addEventListener("click", close);
+  return close;
+}
+
+function createIcon(glyph: string): HTMLElement {
+  const made = element("span", { class: "notification-icon", "aria-hidden": true }, glyph);
+  // The drawings of these two have a circle of their own.
+  if (glyph !== "!" && glyph !== "i") showIcon(made, glyph);
+  return made;
+}
+
+/** One live region for each corner, made with the first notice there. */
+function findStack(id: "tqNotificationStack" | "tasksToastRegion"): HTMLElement {
+  const existing = document.getElementById(id);
   if (existing) return existing;
-  const stack = element("div", { id: "tqNotificationStack", "aria-live": "polite", "aria-relevant": "additions" });
+  const stack = element("div", {
+    class: "notification-stack",
+    id,
+    "aria-live": "polite",
+    "aria-relevant": "additions",
+  });
   document.body.append(stack);
   return stack;
 }

@@ -1,7 +1,9 @@
 /** The pieces that tests try inside the page, where `ui` holds them. */
 
 export * from "../../public/ui/buttons.ts";
+export * from "../../public/ui/choice-dialog.ts";
 export * from "../../public/ui/confirm-dialog.ts";
+export * from "../../public/ui/dropdown.ts";
 export * from "../../public/ui/header-kit.ts";
 export * from "../../public/ui/key-layers.ts";
 export * from "../../public/ui/menu.ts";

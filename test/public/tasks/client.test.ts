@@ -46,6 +46,7 @@ test("every failure says what happened, and refusals reach the runtime", async (
     [200, { ok: true }, undefined, { code: "TASK_API_RESPONSE_INVALID", message: "Task API не вернул поле data." }],
     [200, { revision: 1 }, undefined, { code: "TASK_API_REQUEST_FAILED", message: "Task API вернул HTTP 200." }],
     [500, "<p>Error</p>", "text/html", { code: "TASK_API_RESPONSE_INVALID", status: 500 }],
+    [413, "<p>Error</p>", "text/html", { code: "TASK_API_TOO_LARGE", message: /слишком длинный/ }],
     [200, "{", undefined, { message: "Не удалось прочитать ответ Task API." }],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", message: "M", ...gate } }, undefined, gate],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", details: gate, gateVersion: "8" } }, undefined, gate],
