@@ -5,6 +5,7 @@
 
 import type { JsonObject } from "../json.ts";
 import type { DateField, Priority } from "../tasks/state.ts";
+import type { ContextBinding } from "./safe-context.ts";
 
 export const IMPORT_MODES = ["add", "replace"] as const;
 
@@ -149,13 +150,6 @@ export interface TaskImportSummary {
   replaceImpact?: ReplaceImpact;
 }
 
-/** The stored data that a preview was built on. */
-export interface TaskImportBinding {
-  taskRevision: number;
-  configChecksum: string;
-  sourceChecksum: string;
-}
-
 export interface TaskImportPreview {
   previewVersion: 1;
   domain: "tasks";
@@ -163,7 +157,7 @@ export interface TaskImportPreview {
   importMode: ImportMode;
   state: "invalid" | "warning" | "ready";
   input: AnswerFacts & { sourceTaskCount: number };
-  binding: TaskImportBinding;
+  binding: ContextBinding;
   summary: TaskImportSummary;
   tasks: TaskImportRow[];
   /** Like the warnings, about the whole answer; those of single tasks stand in their rows. */

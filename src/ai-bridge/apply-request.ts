@@ -1,6 +1,7 @@
 import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
+import { findOtherMembers } from "./request-walk.ts";
 
 /** What an import that was to be applied is refused or fails with. */
 export class ImportApplyError extends CodedError {
@@ -28,7 +29,7 @@ export function assertUnifiedApplyRequest(
   if (!isPlainObject(body)) {
     return refuse(`${applyCode}_REQUEST_INVALID`, `${subject} request должен быть JSON-объектом.`);
   }
-  const fields = Object.keys(body).filter((name) => !FIELDS.includes(name));
+  const fields = findOtherMembers(body, FIELDS);
   if (fields.length > 0) {
     refuse(`${applyCode}_FIELD_FORBIDDEN`, `${subject} request содержит запрещённые поля.`, { fields });
   }

@@ -4,6 +4,7 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { isOpenFor, recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { type ApplyWords, assertUnifiedApplyRequest, ImportApplyError } from "./apply-request.ts";
 import { defaultAiBridgeApplyCoordinator } from "./apply-slot.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
 import type { PreviewPayload } from "./import-previews.ts";
 import { stableClone } from "./stable-json.ts";
 import type { ClosedTokenState, TokenEntry, TokenRegistry } from "./token-registry.ts";
@@ -44,7 +45,7 @@ export interface FailedApply {
 }
 
 export interface ApplyOptions {
-  recoveryGate?: Pick<RecoveryGate, "assertAiBridgeAllowed" | "enterRecovery" | "getSnapshot">;
+  recoveryGate?: AiBridgeGate & Pick<RecoveryGate, "enterRecovery" | "getSnapshot">;
   applyCoordinator?: typeof defaultAiBridgeApplyCoordinator;
 }
 
@@ -94,7 +95,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
   }
 
   async function applyPreview(body: unknown): Promise<Result> {
-    gate.assertAiBridgeAllowed(gateName, "aiBridgeImport");
+    assertAiBridgeAllowed(gate, gateName, "aiBridgeImport");
     const request = assertUnifiedApplyRequest(body, kind);
     return applyCoordinator.runExclusive(operation, async () => {
       let entry: TokenEntry<Payload>;
@@ -105,7 +106,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
       }
       const phases = new Set<string>();
       const steps: ApplySteps = {
-        assertAllowed: (point) => gate.assertAiBridgeAllowed(`${gateName}_${point}`, "aiBridgeImport"),
+        assertAllowed: (point) => assertAiBridgeAllowed(gate, `${gateName}_${point}`, "aiBridgeImport"),
         onPhase: (phase) => phases.add(phase),
       };
       try {

@@ -1,0 +1,16 @@
+import type { ImportMode, NormalizedImportTask } from "../../../model/ai-bridge/imports.ts";
+import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
+import { createImportPreviews, type ImportPreviewsOptions } from "../import-previews.ts";
+
+/** What an apply does, all of it as the preview has shown it. */
+export interface TaskImportRegistryPayload {
+  previewChecksum: string;
+  binding: ContextBinding;
+  importMode: ImportMode;
+  tasks: NormalizedImportTask[];
+}
+
+export const createAiBridgePreviewTokenService = (options?: ImportPreviewsOptions) =>
+  createImportPreviews<TaskImportRegistryPayload>("tasks", options);
+
+export const defaultAiBridgePreviewTokenService = createAiBridgePreviewTokenService();
