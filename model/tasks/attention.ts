@@ -2,8 +2,16 @@
 
 import { ownMember } from "../json.ts";
 import type { AttentionCode, AttentionReason, WidgetItem, WidgetSummary } from "./api.ts";
+import { toLocalDateOnly } from "./dates.ts";
 import { getStatusMap } from "./selectors.ts";
-import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord, type TaskState } from "./state.ts";
+import {
+  DATE_FIELDS,
+  type DateField,
+  type StatusRecord,
+  type TaskRecord,
+  type TaskSettings,
+  type TaskState,
+} from "./state.ts";
 
 /** Smaller weights come first; values outside a table weigh `UNKNOWN_WEIGHT`. */
 export const PRIORITY_ORDER: Readonly<Record<string, number>> = { critical: 0, high: 1, normal: 2, low: 3 };
@@ -37,29 +45,42 @@ export interface AttentionReasons {
   overdue: AttentionReason[];
 }
 
+/** As much of the task state as attention depends on; the page has no settings before it has loaded them. */
+type Workflow = Pick<TaskState, "statuses"> & { settings: Partial<TaskSettings> };
+
 /** A date that is today always counts; a past one only until the task has reached the status that the date is for. */
 export function collectTaskAttentionReasons(
-  state: Pick<TaskState, "settings" | "statuses">,
+  state: Workflow,
   task: TaskRecord,
-  dateOnly: string,
+  dateOnly = toLocalDateOnly(),
   statuses: ReadonlyMap<string, StatusRecord> = getStatusMap(state),
 ): AttentionReasons {
   const reasons: AttentionReasons = { today: [], overdue: [] };
   if (!isActive(task, statuses)) return reasons;
 
   for (const fieldName of DATE_FIELDS) {
-    const { enabled, milestoneStatusId } = state.settings.dateFields[fieldName];
+    const field = state.settings.dateFields?.[fieldName];
     const date = task.dates[fieldName];
-    if (!enabled || !date) continue;
+    if (!field?.enabled || !date) continue;
     if (date === dateOnly) {
       reasons.today.push({ ...REASONS[fieldName].today, fieldName, date });
-    } else if (date < dateOnly && !hasReachedMilestone(task, milestoneStatusId, statuses)) {
+    } else if (date < dateOnly && !hasReachedMilestone(task, field.milestoneStatusId, statuses)) {
       reasons.overdue.push({ ...REASONS[fieldName].overdue, fieldName, date });
     }
   }
   reasons.today.sort(compareReasons);
   reasons.overdue.sort(compareReasons);
   return reasons;
+}
+
+/** The one that a card shows. */
+export function getTaskPrimaryAttentionReason(
+  state: Workflow,
+  task: TaskRecord,
+  dateOnly?: string,
+): AttentionReason | null {
+  const { overdue, today } = collectTaskAttentionReasons(state, task, dateOnly);
+  return overdue[0] ?? today[0] ?? null;
 }
 
 export function hasReachedMilestone(
@@ -77,7 +98,10 @@ export function hasReachedMilestone(
  * The summary for the dashboard's widget. The lists are complete, the widget shortens them; one task can stand in both,
  * each time with that list's reasons.
  */
-export function buildWidgetSummary(state: TaskState, dateOnly: string): WidgetSummary {
+export function buildWidgetSummary<Revision extends number | null>(
+  state: Workflow & Pick<TaskState, "tasks"> & { revision: Revision },
+  dateOnly: string,
+): Omit<WidgetSummary, "revision"> & { revision: Revision } {
   const statuses = getStatusMap(state);
   const today: WidgetItem[] = [];
   const overdue: WidgetItem[] = [];

@@ -3,7 +3,7 @@
 import { DATE_FIELDS, type DateField } from "./state.ts";
 
 /** The day on the clock of the user's wall. */
-export function toLocalDateOnly(moment: Date): string {
+export function toLocalDateOnly(moment = new Date()): string {
   const twoDigits = (value: number) => String(value).padStart(2, "0");
   return `${moment.getFullYear()}-${twoDigits(moment.getMonth() + 1)}-${twoDigits(moment.getDate())}`;
 }

@@ -1,7 +1,7 @@
 /** What changes on a task that moves; the page shows it before the server has answered. */
 
 import { getEndRank } from "./order.ts";
-import type { StatusRecord, TaskRecord, TaskState } from "./state.ts";
+import type { StatusRecord, TaskRecord, TaskSettings, TaskState } from "./state.ts";
 
 /** Puts the task into a working status or Done. Inside its own status only the rank changes. */
 export function placeTask(task: TaskRecord, target: StatusRecord, rank: number, timestamp: string): void {
@@ -38,7 +38,7 @@ export function touchTask(task: TaskRecord, timestamp: string): void {
 
 /** The status to which a task returns from Trash: the one it left, if it still takes tasks, else the default one. */
 export function findRestoreTarget(
-  { statuses, settings }: Pick<TaskState, "statuses" | "settings">,
+  { statuses, settings }: Pick<TaskState, "statuses"> & { settings: Partial<TaskSettings> },
   task: TaskRecord,
 ): StatusRecord | null {
   const previous = statuses.find((status) => status.id === task.previousStatusId);

@@ -32,15 +32,21 @@ export function getEndRank(state: TaskList, statusId: string, excludedTaskId: st
   return rankBehind(getTasksByStatus(state, statusId, excludedTaskId));
 }
 
-/** Spaces the tasks of a status evenly again. Nothing else of them changes: they were not edited. */
+/**
+ * Spaces the tasks of a status evenly again. Nothing else of them changes: they were not edited. They give way to
+ * copies, as the page still shows the old ones.
+ */
 export function normalizeStatusTaskRanks(
   state: TaskList,
   statusId: string,
   excludedTaskId: string | null = null,
 ): void {
-  for (const [index, task] of getTasksByStatus(state, statusId, excludedTaskId).entries()) {
-    task.rank = (index + 1) * TASK_RANK_STEP;
-  }
+  const ordered = getTasksByStatus(state, statusId, excludedTaskId);
+  const ranks = new Map(ordered.map((task, index) => [task, (index + 1) * TASK_RANK_STEP]));
+  state.tasks = state.tasks.map((task) => {
+    const rank = ranks.get(task) ?? task.rank;
+    return rank === task.rank ? task : { ...task, rank };
+  });
 }
 
 /** The rank between the given neighbours. Where there is no room left, the other tasks of the status are renumbered. */
@@ -58,13 +64,13 @@ export function findMoveRank(
   let rank = rankAt(others, place);
   if (rank === null) {
     normalizeStatusTaskRanks(state, targetStatusId, taskId);
-    rank = rankAt(others, place);
+    rank = rankAt(getTasksByStatus(state, targetStatusId, taskId), place);
   }
   return rank === null ? { problem: "no_room" } : { rank };
 }
 
 /** The index at which the moved task enters the ordered others. */
-function findInsertionIndex(
+export function findInsertionIndex(
   others: TaskRecord[],
   { beforeTaskId, afterTaskId }: Neighbours,
 ): number | Exclude<PlacementProblem, "no_room"> {
