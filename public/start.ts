@@ -23,7 +23,8 @@ export function createPage(): Neighbours & { start(): Promise<void> } {
     showPanel: showRuntimePanel,
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
-  const page: Neighbours = { client, runtime, capabilities, tasks: { api, store: createTaskStore(api) } };
+  const store = createTaskStore({ api, capabilities, runtime });
+  const page: Neighbours = { client, runtime, capabilities, tasks: { api, store } };
   return { ...page, start: () => startPage(page) };
 }
 

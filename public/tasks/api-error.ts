@@ -44,3 +44,10 @@ export class TasksApiError extends PageApiError {
     return UNCERTAIN_RESTORES.includes(this.code);
   }
 }
+
+/** The same error, or one that carries what another part of the page has raised. */
+export function toTasksApiError(failure: unknown): TasksApiError {
+  if (failure instanceof TasksApiError) return failure;
+  const message = failure instanceof Error ? failure.message : "";
+  return new TasksApiError(message || "Task operation failed.", { cause: failure });
+}

@@ -1,6 +1,9 @@
-/** The page's copy of the task state: made from what the server sends, read by every task screen, never changed. */
+/**
+ * The page's copy of the task state. What every task screen reads is never changed: a change is made on a working copy,
+ * in which records are replaced one by one, so that whoever draws them sees by `===` what is still the same.
+ */
 
-import { cloneJson, isPlainObject } from "../../model/json.ts";
+import { cloneJson, isPlainObject, isSameJson } from "../../model/json.ts";
 import type { ProjectEntry, WorkflowSlice } from "../../model/tasks/api.ts";
 import { getTerminalStatus } from "../../model/tasks/selectors.ts";
 import type { StatusRecord, TaskRecord, TaskSettings } from "../../model/tasks/state.ts";
@@ -23,7 +26,8 @@ export const EMPTY_SNAPSHOT: TaskSnapshot = Object.freeze({
   tasks: [],
 });
 
-export function normalizeSnapshot(payload: unknown): TaskSnapshot {
+/** A new snapshot; what is the same as in the known one is taken over from there. */
+export function normalizeSnapshot(payload: unknown, known: TaskSnapshot = EMPTY_SNAPSHOT): TaskSnapshot {
   if (!isPlainObject(payload)) throw invalidState("Состояние Task имеет неверный формат.");
   const { revision, settings, statuses, projects, tasks } = payload;
   if (!Number.isInteger(revision) || Number(revision) < 1) {
@@ -32,24 +36,35 @@ export function normalizeSnapshot(payload: unknown): TaskSnapshot {
   if (!Array.isArray(statuses) || !Array.isArray(tasks)) {
     throw invalidState("Состояние Task не содержит workflow или задач.");
   }
+  const newSettings = isPlainObject(settings) ? cloneJson(settings) : {};
   return {
     revision: Number(revision),
-    settings: isPlainObject(settings) ? cloneJson(settings) : {},
-    statuses: copyRecords<StatusRecord>(statuses),
-    projects: copyRecords<ProjectEntry>(projects),
-    tasks: copyRecords<TaskRecord>(tasks).map(copyTask),
+    settings: isSameJson(newSettings, known.settings) ? known.settings : newSettings,
+    statuses: keepKnown(copyRecords<StatusRecord>(statuses), known.statuses),
+    // The task file, which a restore answers, lists none: their names stay until the server has told them anew.
+    projects: Array.isArray(projects) ? keepKnown(copyRecords<ProjectEntry>(projects), known.projects) : known.projects,
+    tasks: keepKnown(copyRecords<TaskRecord>(tasks).map(copyTask), known.tasks),
   };
 }
 
-/** A working copy, for a change that is to be shown before it is saved. */
+/** A working copy: its lists are its own, the records in them still those of the snapshot. */
 export function cloneSnapshot(snapshot: TaskSnapshot): TaskSnapshot {
-  return snapshot === EMPTY_SNAPSHOT
-    ? { revision: null, settings: {}, statuses: [], projects: [], tasks: [] }
-    : normalizeSnapshot(snapshot);
+  const { statuses, projects, tasks } = snapshot;
+  return { ...snapshot, statuses: [...statuses], projects: [...projects], tasks: [...tasks] };
+}
+
+/** Puts a copy of the record into the working copy's list, to be changed there. */
+export function editRecord<Entry extends { id: string }>(entries: Entry[], id: string): Entry | null {
+  const index = entries.findIndex((entry) => entry.id === id);
+  const entry = entries[index];
+  if (!entry) return null;
+  const copy = { ...entry };
+  entries[index] = copy;
+  return copy;
 }
 
 export function replaceSnapshot(target: TaskSnapshot, payload: unknown): void {
-  Object.assign(target, normalizeSnapshot(payload));
+  Object.assign(target, normalizeSnapshot(payload, target));
 }
 
 export function replaceTask(target: TaskSnapshot, task: TaskRecord): void {
@@ -63,7 +78,7 @@ export function replaceProject(target: TaskSnapshot, project: ProjectEntry): voi
 
 export function replaceWorkflow(target: TaskSnapshot, workflow: WorkflowSlice): void {
   if (!isPlainObject(workflow)) throw invalidAnswer("Операция с workflow не вернула актуальные данные workflow.");
-  const { settings, statuses, tasks } = normalizeSnapshot({ ...workflow, revision: target.revision });
+  const { settings, statuses, tasks } = normalizeSnapshot({ ...workflow, revision: target.revision }, target);
   Object.assign(target, { settings, statuses, tasks });
 }
 
@@ -72,7 +87,8 @@ export function deleteTaskFromSnapshot(target: TaskSnapshot, taskId: string): vo
 }
 
 export interface SnapshotSummary {
-  activeCount: number;
+  /** Outside Trash, finished tasks included; the dashboard's widget counts active tasks, without them. */
+  keptCount: number;
   trashCount: number;
   totalCount: number;
   columnCount: number;
@@ -83,7 +99,7 @@ export function getSummary(snapshot: TaskSnapshot): SnapshotSummary {
   const totalCount = snapshot.tasks.length;
   const trashCount = trash ? snapshot.tasks.filter((task) => task.statusId === trash.id).length : 0;
   return {
-    activeCount: totalCount - trashCount,
+    keptCount: totalCount - trashCount,
     trashCount,
     totalCount,
     columnCount: getBoardStatuses(snapshot).length,
@@ -119,6 +135,14 @@ function copyTask(task: TaskRecord): TaskRecord {
     dates: { ...task.dates },
     attachments: copyRecords(task.attachments),
   };
+}
+
+function keepKnown<Entry extends { id: string }>(entries: Entry[], known: Entry[]): Entry[] {
+  const knownById = new Map(known.map((entry) => [entry.id, entry]));
+  return entries.map((entry) => {
+    const before = knownById.get(entry.id);
+    return before && isSameJson(before, entry) ? before : entry;
+  });
 }
 
 function replaceRecord<Entry extends { id: string }>(entries: Entry[], entry: Entry): void {

@@ -96,14 +96,16 @@ const task = (id: string, statusId: string) => ({ id, statusId, rank: 1, number:
 /** A store whose server answers with the next of these. */
 function openStore(...answers: unknown[]) {
   let requests = 0;
-  const store = createTaskStore({
+  const api = {
     async getState() {
       requests += 1;
       const answer = answers.length > 1 ? answers.shift() : answers[0];
       if (answer instanceof Error) throw answer;
       return answer as never;
     },
-  });
+  };
+  const runtime = { getState: () => ({}) as never, handleApiError: () => false };
+  const store = createTaskStore({ api, capabilities: { allows: () => true }, runtime });
   return { store, requests: () => requests };
 }
 

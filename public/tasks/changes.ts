@@ -1,0 +1,158 @@
+/**
+ * The one road by which the page changes stored tasks. A change is on the screen at once and is then sent, one at a time,
+ * with the revision on which it was built; so it can neither overwrite nor undo what it has not seen.
+ */
+
+import type { Capabilities } from "../runtime/capabilities.ts";
+import type { Runtime } from "../runtime/runtime.ts";
+import { TasksApiError, toTasksApiError } from "./api-error.ts";
+import type { Loading } from "./loading.ts";
+import { cloneSnapshot, type TaskSnapshot } from "./snapshot.ts";
+import { IDLE_MUTATION, type StoreState } from "./store-state.ts";
+
+export interface MutationCommand<Reply extends { revision: number }> {
+  action?: string;
+  taskId?: string | null;
+  /** Makes the change in a working copy, so that it is seen before it is saved. */
+  optimistic?(draft: TaskSnapshot): void;
+  request(expectedRevision: number): Promise<Reply>;
+  /** Takes the server's answer over into the working copy. */
+  reconcile?(draft: TaskSnapshot, reply: Reply): void;
+  /** For a change that may leave the tasks as they were. */
+  mayKeepRevision?: boolean;
+  /** After a lost answer: finds the change in the tasks loaded since, and answers as the server would have. */
+  findStored?(loaded: TaskSnapshot, before: TaskSnapshot): Reply | null;
+}
+
+export interface ChangesSurroundings {
+  capabilities: Pick<Capabilities, "allows">;
+  runtime: Pick<Runtime, "getState" | "handleApiError">;
+  reload: Loading["reload"];
+}
+
+export function createChanges(state: StoreState, { capabilities, runtime, reload }: ChangesSurroundings) {
+  let lastTurn: Promise<unknown> = Promise.resolve();
+
+  function inTurn<Result>(action: () => Promise<Result>): Promise<Result> {
+    const turn = lastTurn.then(action);
+    lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  function assertAllowed(): void {
+    if (capabilities.allows("normalMutations")) return;
+    const { mode, primaryState, gateVersion } = runtime.getState();
+    throw new TasksApiError("Операция с task недоступна, пока приложение находится в режиме восстановления.", {
+      code: "RECOVERY_GATE_BLOCKED",
+      status: 503,
+      retryable: false,
+      mode,
+      primaryState,
+      gateVersion,
+    });
+  }
+
+  async function perform<Reply extends { revision: number }>(command: MutationCommand<Reply>): Promise<Reply> {
+    assertAllowed();
+    const { phase, snapshot: before } = state.get();
+    if (phase !== "ready" && phase !== "empty") {
+      throw refuse("TASK_MUTATION_NOT_READY", "Операция с task недоступна, пока состояние доски не загружено.");
+    }
+    const { revision } = before;
+    if (revision === null) {
+      throw refuse("TASKS_EXPECTED_REVISION_INVALID", "Операция с task не содержит актуальную версию.");
+    }
+    const shown = cloneSnapshot(before);
+    command.optimistic?.(shown);
+    state.publishSnapshot(shown, {
+      pending: true,
+      action: command.action || "mutation",
+      taskId: command.taskId ?? null,
+    });
+    try {
+      assertAllowed();
+      const reply = await command.request(revision);
+      if (state.get().snapshot === shown) adopt(command, shown, reply, revision);
+      // Newer data came in meanwhile, and the answer knows nothing of them.
+      else await reload().catch(() => {});
+      return reply;
+    } catch (failure) {
+      return await settleFailure(command, before, shown, toTasksApiError(failure));
+    }
+  }
+
+  function adopt<Reply extends { revision: number }>(
+    { reconcile, mayKeepRevision = false }: MutationCommand<Reply>,
+    shown: TaskSnapshot,
+    reply: Reply,
+    revision: number,
+  ): void {
+    const answered = reply?.revision;
+    if (!Number.isInteger(answered) || answered < revision || (answered === revision && !mayKeepRevision)) {
+      throw refuse("TASK_MUTATION_RESPONSE_INVALID", "Операция с task не вернула новую версию.");
+    }
+    const committed = { ...cloneSnapshot(shown), revision: answered };
+    reconcile?.(committed, reply);
+    state.publishSnapshot(committed);
+  }
+
+  async function settleFailure<Reply extends { revision: number }>(
+    command: MutationCommand<Reply>,
+    before: TaskSnapshot,
+    shown: TaskSnapshot,
+    error: TasksApiError,
+  ): Promise<Reply> {
+    if (isOutcomeUnknown(error)) return findOutcome(command, before, error);
+    const isOutdated = state.get().snapshot !== shown;
+    if (!isOutdated && error.isStorageBlocked) {
+      state.publish({ phase: "blocked", snapshot: before, error, mutation: IDLE_MUTATION });
+    } else if (!isOutdated) {
+      state.publishSnapshot(before);
+    }
+    runtime.handleApiError(error);
+    if (isOutdated || error.isRevisionConflict) await reload().catch(() => {});
+    throw error;
+  }
+
+  /** The server may have made the change: its tasks tell, not those from before. */
+  async function findOutcome<Reply extends { revision: number }>(
+    { findStored }: MutationCommand<Reply>,
+    before: TaskSnapshot,
+    error: TasksApiError,
+  ): Promise<Reply> {
+    const loaded = await reload().catch(() => null);
+    const reply = loaded && findStored?.(loaded, before);
+    if (reply) return reply;
+    const { code, status, details } = error;
+    const message =
+      loaded?.revision === before.revision
+        ? "Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."
+        : "Ответ сервера потерян. Проверьте, сохранилось ли изменение, прежде чем повторять его.";
+    throw new TasksApiError(message, { code, status, details, cause: error });
+  }
+
+  return {
+    async mutate<Reply extends { revision: number }>(command: MutationCommand<Reply>): Promise<Reply> {
+      assertAllowed();
+      if (typeof command?.request !== "function") {
+        throw refuse("TASK_MUTATION_INVALID", "Операция с task не содержит обработчик запроса.");
+      }
+      return inTurn(() => perform(command));
+    },
+
+    /** Loads the state when the changes before it have ended; later ones wait for it. */
+    reloadAuthoritative: (): Promise<TaskSnapshot> => inTurn(reload),
+  };
+}
+
+const UNREADABLE_ANSWERS = ["TASK_API_RESPONSE_INVALID", "TASK_MUTATION_RESPONSE_INVALID"];
+
+/** Whether the server may have made the change although it looks failed. */
+export function isOutcomeUnknown({ code, status }: TasksApiError): boolean {
+  if (code === "TASK_API_NETWORK_ERROR" || code === "TASKS_COMMIT_STATE_AMBIGUOUS") return true;
+  return UNREADABLE_ANSWERS.includes(code) && !(status >= 400 && status < 500);
+}
+
+function refuse(code: string, message: string): TasksApiError {
+  return new TasksApiError(message, { code });
+}

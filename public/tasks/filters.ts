@@ -1,0 +1,26 @@
+/** What may be asked of a task snapshot: by the task screens, by other parts of the page and in the console. */
+
+export {
+  ATTENTION_ORDER,
+  collectTaskAttentionReasons,
+  getTaskPrimaryAttentionReason,
+  hasReachedMilestone,
+} from "../../model/tasks/attention.ts";
+export { toLocalDateOnly } from "../../model/tasks/dates.ts";
+export { selectBoardResultSummary, selectBoardStatuses, selectTasksForStatus } from "./board-columns.ts";
+export { getAvailableFilterOptions } from "./query-options.ts";
+export {
+  createDefaultQueryState,
+  getActiveFilterCount,
+  getDndMode,
+  isFilterActive,
+  isQueryActive,
+  isResultFilteringActive,
+  isSearchActive,
+  isTemporarySortActive,
+  normalizeQueryState,
+} from "./query-state.ts";
+export { getBoardStatuses as getBaseBoardStatuses } from "./snapshot.ts";
+export { matchesAttentionFilter, matchesFilters, matchesSearch } from "./task-filter.ts";
+export { compareOverdueFirst, compareTasks } from "./task-order.ts";
+export { selectWidgetSummary } from "./widget-summary.ts";
