@@ -1,6 +1,7 @@
 import path from "node:path";
 import express, { type Express } from "express";
 import { answerAiBridgeBodyErrors, readAiBridgeBody } from "./ai-bridge/request-body.ts";
+import { aiBridgeRouter } from "./ai-bridge/routes.ts";
 import { refuseForeignCallers } from "./caller-check.ts";
 import { appIconRouter } from "./computer/app-icons.ts";
 import { faviconRouter } from "./computer/favicons.ts";
@@ -60,6 +61,7 @@ export function createApp({
   app.use("/api/config", configRouter);
   app.use("/api/tasks", tasksRouter);
   app.use("/api/recovery", recoveryRouter);
+  app.use("/api/ai-bridge", aiBridgeRouter);
   app.use("/api/open", openRouter);
   app.use("/api/dialog", dialogRouter);
 
