@@ -25,12 +25,21 @@ export function openKeyLayer(handle: KeyHandler, options: { modal?: boolean } = 
 window.addEventListener(
   "keydown",
   (event) => {
-    // A held Escape closes one layer, not the whole stack and then the screen below.
-    const isHeldEscape = event.key === "Escape" && event.repeat;
-    if (!event.isComposing && (isHeldEscape || isTaken(event))) event.stopImmediatePropagation();
+    const isHeld = isOneAct(event) && event.repeat;
+    if (isHeld) event.preventDefault();
+    if (!event.isComposing && (isHeld || isTaken(event))) event.stopImmediatePropagation();
   },
   { capture: true },
 );
+
+/**
+ * One press does one thing, however long it is held: Escape closes one layer, not the whole stack and then the screen
+ * below; Enter makes one workspace, and does not answer the question that it has opened. In a longer text it makes lines.
+ */
+function isOneAct({ key, target }: KeyboardEvent): boolean {
+  const isInText = target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
+  return key === "Escape" || (key === "Enter" && !isInText);
+}
 
 function isTaken(event: KeyboardEvent): boolean {
   for (const layer of layers.toReversed()) {

@@ -64,11 +64,6 @@ function handleKey(event: KeyboardEvent, dialog: HTMLElement, onDismiss: () => v
     keepFocusInside(event, dialog);
     return true;
   }
-  // The Enter that opened the dialog must not answer it while it is still held.
-  if (event.key === "Enter" && event.repeat && document.activeElement instanceof HTMLButtonElement) {
-    event.preventDefault();
-    return true;
-  }
   return !dialog.contains(event.target as Node);
 }
 

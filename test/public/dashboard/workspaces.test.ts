@@ -72,8 +72,10 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   await button("Выбрать иконку нового workspace").click();
   await button("Выбрать иконку 🎮").click();
   await page.keyboard.type("дом");
-  await page.keyboard.press("Enter");
+  await page.keyboard.down("Enter");
   await page.getByText("Workspace создан: дом 1").waitFor();
+  for (let repeat = 0; repeat < 3; repeat += 1) await page.keyboard.down("Enter"); // still held: nothing new begins
+  await page.keyboard.up("Enter");
   assert.equal(await focused(), "Добавить workspace");
   assert.equal(await page.locator(".card-title").first().innerText(), "Карточка 1");
 
