@@ -3,14 +3,17 @@
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { focusField } from "../../ui/fields.ts";
 import { whenReleased } from "../../ui/press.ts";
-import { getActiveWorkspaceBlock } from "../document.ts";
+import { getActiveWorkspaceBlock, getActiveWorkspaceBlocks } from "../document.ts";
 import { createIconPicker } from "../icon-picker.ts";
 import { createInlineInput } from "../inline-input.ts";
 import { render } from "../render.ts";
+import { reopenAfterConflict } from "../reopen-field.ts";
 import { saveAndRender } from "../saving.ts";
 import { closeCardEditors, dashboard } from "../state.ts";
 
 export type CardField = "title" | "icon";
+
+const TITLE_PLACEHOLDER = "Название карточки";
 
 /** Words of the buttons that open the fields; the focus returns to them. */
 export const EDIT_LABELS: Record<CardField, string> = {
@@ -31,7 +34,7 @@ export function startInlineBlockEdit(blockIndex: number, field: CardField): void
 export function createInlineBlockInput(card: CardRecord, blockIndex: number): HTMLInputElement {
   const input = createInlineInput({
     value: card.title,
-    placeholder: "Название карточки",
+    placeholder: TITLE_PLACEHOLDER,
     save: (text) => void saveInlineBlockField(blockIndex, "title", text),
     discard: stopInlineBlockEdit,
   });
@@ -56,13 +59,28 @@ export function createBlockIconPicker(card: CardRecord, blockIndex: number): HTM
 /** The new text stands there at once. A failed save is told by the status line; the text goes out with the next one. */
 async function saveInlineBlockField(blockIndex: number, field: CardField, text: string): Promise<void> {
   dashboard.activeBlockEditKey = null;
+  const cardId = getActiveWorkspaceBlock(blockIndex)?.id;
   const message = field === "title" ? "Название карточки сохранено" : "Иконка карточки сохранена";
   saveAndRender(message, (draft) => {
     const card = getActiveWorkspaceBlock(blockIndex, draft);
     if (card) card[field] = text.trim(); // without any, the card gets what a new one has
-  }).catch(() => {});
+  }).catch((error) => {
+    if (field === "title") reopenTitle(error, cardId, text);
+  });
   await whenReleased(); // the press that ended the editing has yet to reach its button
   render();
+}
+
+function reopenTitle(error: unknown, cardId: string | undefined, text: string): void {
+  reopenAfterConflict(error, {
+    name: text,
+    typed: { [TITLE_PLACEHOLDER]: text },
+    open() {
+      const blockIndex = getActiveWorkspaceBlocks().findIndex((card) => card.id === cardId);
+      if (blockIndex >= 0) dashboard.activeBlockEditKey = `${blockIndex}:title`;
+      return blockIndex >= 0;
+    },
+  });
 }
 
 function stopInlineBlockEdit(): void {

@@ -1,9 +1,12 @@
+import { whenReleased } from "../../ui/press.ts";
 import { createInlineInput } from "../inline-input.ts";
 import { render } from "../render.ts";
+import { reopenAfterConflict } from "../reopen-field.ts";
 import { saveAndRender } from "../saving.ts";
 import { closeCardEditors, dashboard } from "../state.ts";
 
 const DEFAULT_TITLE = "Tamsel Quillet";
+const PLACEHOLDER = "Название панели";
 
 export function drawAppTitle(): void {
   const title = dashboard.currentConfig?.appTitle ?? DEFAULT_TITLE;
@@ -38,7 +41,7 @@ export function editAppTitle(): void {
 function createTitleInput(title: string): HTMLInputElement {
   return createInlineInput({
     value: title,
-    placeholder: "Название панели",
+    placeholder: PLACEHOLDER,
     save: (text) => void saveAppTitle(text),
     discard() {
       dashboard.isAppTitleEditing = false;
@@ -54,5 +57,16 @@ async function saveAppTitle(text: string): Promise<void> {
     draft.appTitle = title;
   };
   // The status line tells of a failure; the title then goes out with the next save.
-  await saveAndRender("Название панели сохранено", change, { drawFirst: true }).catch(() => {});
+  saveAndRender("Название панели сохранено", change).catch((error) =>
+    reopenAfterConflict(error, {
+      name: title,
+      typed: { [PLACEHOLDER]: text },
+      open() {
+        dashboard.isAppTitleEditing = true;
+        return true;
+      },
+    }),
+  );
+  await whenReleased(); // the press that ended the editing has yet to reach its button
+  render();
 }

@@ -3,8 +3,11 @@ import { element } from "../../ui/element.ts";
 import { focusField, listenForEnd } from "../../ui/fields.ts";
 import { emoji } from "../../ui/icons.ts";
 import { createIconPicker } from "../icon-picker.ts";
+import { reopenAfterConflict } from "../reopen-field.ts";
 
 const DEFAULT_ICON = "🌙";
+const TITLE_PLACEHOLDER = "Название workspace";
+const ICON_PLACEHOLDER = "Иконка";
 
 export interface WorkspaceFormOptions {
   title: string;
@@ -22,12 +25,12 @@ export interface WorkspaceFormOptions {
 /** The fields and buttons by which a workspace is made or changed, to stand in a row. */
 export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[] {
   // Hidden, but a field: like a typed title, a chosen icon outlives a redraw.
-  const icon = element("input", { value: options.icon || DEFAULT_ICON, placeholder: "Иконка", hidden: true });
+  const icon = element("input", { value: options.icon || DEFAULT_ICON, placeholder: ICON_PLACEHOLDER, hidden: true });
   const title = element("input", {
     class: "input",
     value: options.title,
-    placeholder: "Название workspace",
-    "aria-label": "Название workspace",
+    placeholder: TITLE_PLACEHOLDER,
+    "aria-label": TITLE_PLACEHOLDER,
   });
   const iconButton = createIconButton(emoji(icon.value), options.iconLabel, "workspace-icon-button");
   const saveButton = createIconButton("✓", options.saveLabel);
@@ -88,4 +91,9 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
   }
 
   return [iconButton, icon, title, saveButton, cancelButton, pickerPlace];
+}
+
+/** Brings back a form that another tab's version has closed. `open` answers false when its workspace is gone. */
+export function reopenWorkspaceForm(error: unknown, title: string, icon: string, open: () => boolean): void {
+  reopenAfterConflict(error, { name: title, typed: { [TITLE_PLACEHOLDER]: title, [ICON_PLACEHOLDER]: icon }, open });
 }

@@ -10,7 +10,7 @@ import { getLinksCountText } from "../links/link-display.ts";
 import { lockWithoutLifecycle } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
-import { createWorkspaceForm } from "./workspace-form.ts";
+import { createWorkspaceForm, reopenWorkspaceForm } from "./workspace-form.ts";
 import { ADD_WORKSPACE_LABEL } from "./workspace-switcher.ts";
 import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
 
@@ -27,6 +27,10 @@ export function createWorkspaceAddPanel(): HTMLElement {
         await createWorkspace(title, icon);
         focusAddButton();
       } catch (error) {
+        reopenWorkspaceForm(error, title, icon, () => {
+          dashboard.isWorkspaceAddOpen = true;
+          return true;
+        });
         showErrorNotification(error, "Не удалось создать workspace.");
       }
     },

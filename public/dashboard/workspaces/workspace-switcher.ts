@@ -6,7 +6,7 @@ import { showErrorNotification } from "../../ui/notifications.ts";
 import { getActiveWorkspace } from "../document.ts";
 import { render } from "../render.ts";
 import { closeCardEditors, dashboard } from "../state.ts";
-import { createWorkspaceForm } from "./workspace-form.ts";
+import { createWorkspaceForm, reopenWorkspaceForm } from "./workspace-form.ts";
 import { archiveWorkspace, saveWorkspaceMeta, switchActiveWorkspace } from "./workspaces.ts";
 
 export const ADD_WORKSPACE_LABEL = "Добавить workspace";
@@ -121,6 +121,7 @@ function createInlineWorkspaceEditor({ id, title, icon }: WorkspaceRecord): HTML
         } catch (error) {
           // What has been typed still stands there, to be saved once more.
           if (editor.isConnected) dashboard.activeWorkspaceEditId = id;
+          else reopenWorkspaceForm(error, newTitle, newIcon, () => openEditor(id));
           showErrorNotification(error, "Не удалось сохранить workspace.");
         }
       },
@@ -132,6 +133,12 @@ function createInlineWorkspaceEditor({ id, title, icon }: WorkspaceRecord): HTML
     }),
   );
   return editor;
+}
+
+function openEditor(workspaceId: string): boolean {
+  if (getActiveWorkspace()?.id !== workspaceId) return false;
+  dashboard.activeWorkspaceEditId = workspaceId;
+  return true;
 }
 
 function closeOtherEditors(): void {

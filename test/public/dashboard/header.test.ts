@@ -34,11 +34,12 @@ test("the dashboard's title and edit mode follow the header", async (context) =>
   await page.getByText("Незавершённые изменения отменены").waitFor();
   assert.equal(await title.textContent(), "Моя панель");
 
-  // Leaving by the toggle saves what is open.
+  // Leaving by the toggle saves what is open, with one press.
   await page.click("#editModeToggle");
   await editTitle("Вторая панель");
   await page.click("#editModeToggle");
   await title.getByText("Вторая панель").waitFor();
+  await page.waitForSelector("#editModeToggle[aria-pressed='false']");
 
   // Whoever walks back up the page by Tab is not led under the header.
   await page.evaluate(() => window.scrollTo(0, 60));

@@ -69,3 +69,35 @@ test("a restore is on the screen at once, also one that another tab has made", a
   await page.getByText("Название панели сохранено").waitFor();
   assert.equal(readConfig().appTitle, "Дальше");
 });
+
+test("a name that another tab's save has overtaken stands in its field again", async (context) => {
+  const config = { workspaces: [{ title: "Работа" }] };
+  const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, config);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await page.click("#editModeToggle");
+  const fields = [
+    { open: "Изменить название карточки", placeholder: "Название карточки" },
+    { open: "Изменить название панели", placeholder: "Название панели" },
+    { open: "Редактировать текущий workspace", placeholder: "Название workspace" },
+    { open: "Добавить workspace", placeholder: "Название workspace" },
+  ];
+  for (const [index, { open, placeholder }] of fields.entries()) {
+    await button(open).first().click();
+    await page.getByPlaceholder(placeholder).fill(`Моё ${index}`);
+    await saveElsewhere((config) => {
+      config.taskTracker.title = `Чужое ${index}`;
+    });
+    await page.keyboard.press("Enter");
+    await page.getByText("Не сохранено: загружена новая версия").waitFor();
+    assert.equal(await page.getByPlaceholder(placeholder).inputValue(), `Моё ${index}`);
+    await page.keyboard.press("Enter");
+    await page.getByPlaceholder(placeholder).waitFor({ state: "detached" });
+  }
+  await page.getByText("Workspace создан").waitFor();
+  assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]* 409[^,]*,?){4}$/);
+  const { appTitle, workspaces, taskTracker } = readConfig();
+  assert.deepEqual(
+    [workspaces[0]?.blocks[0]?.title, appTitle, ...workspaces.map(({ title }) => title), taskTracker.title],
+    ["Моё 0", "Моё 1", "Моё 2", "Моё 3", "Чужое 3"],
+  );
+});
