@@ -6,6 +6,9 @@ import { defaultAiBridgeCardsImportApplyService } from "./cards-import/apply.ts"
 import { defaultAiBridgeCardsImportService } from "./cards-import/service.ts";
 import { defaultAiBridgeContextService } from "./context/service.ts";
 import { defaultAiBridgeFoundationService } from "./overview.ts";
+import { defaultAiBridgePromptService } from "./prompts/service.ts";
+import { defaultAiBridgeTaskImportApplyService } from "./tasks-import/apply.ts";
+import { defaultAiBridgeTaskImportService } from "./tasks-import/preview.ts";
 
 const FAILURE = {
   code: "AI_BRIDGE_OPERATION_FAILED",
@@ -16,6 +19,9 @@ const FAILURE = {
 export function createAiBridgeRouter({
   foundationService = defaultAiBridgeFoundationService,
   contextService = defaultAiBridgeContextService,
+  promptService = defaultAiBridgePromptService,
+  taskImportService = defaultAiBridgeTaskImportService,
+  taskImportApplyService = defaultAiBridgeTaskImportApplyService,
   cardsImportService = defaultAiBridgeCardsImportService,
   cardsImportApplyService = defaultAiBridgeCardsImportApplyService,
 } = {}): Router {
@@ -38,6 +44,10 @@ export function createAiBridgeRouter({
   route("get", "/overview", () => foundationService.getOverview());
   route("get", "/context/catalog", ({ query }) => contextService.createCatalog(query.domain));
   route("post", "/context/preview", ({ body }) => contextService.createPreview(body));
+  route("post", "/tasks/prompt", ({ body }) => promptService.createTaskPrompt(body));
+  route("post", "/cards/prompt", ({ body }) => promptService.createCardsPrompt(body));
+  route("post", "/tasks/import/preview", ({ body }) => taskImportService.createPreview(body));
+  route("post", "/tasks/import/apply", ({ body }) => taskImportApplyService.applyPreview(body));
   route("post", "/cards/import/preview", ({ body }) => cardsImportService.createPreview(body));
   route("post", "/cards/import/preview/mapping", ({ body }) => cardsImportService.updateMapping(body));
   route("post", "/cards/import/apply", ({ body }) => cardsImportApplyService.applyPreview(body));
