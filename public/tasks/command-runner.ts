@@ -1,0 +1,74 @@
+import { isPlainObject } from "../../model/json.ts";
+import type { ToastOptions } from "../ui/notifications.ts";
+import { TasksApiError } from "./api-error.ts";
+
+export type Notify = (message: string, options?: ToastOptions) => void;
+
+export interface CommandOptions {
+  /** In place of the command's own text. */
+  successMessage?: string;
+  notifySuccess?: boolean;
+}
+
+/** Runs commands for screens, and tells the user how they went. */
+export function createCommandRunner(notify: Notify) {
+  /** Gives null when the command failed. */
+  async function run<Answer>(
+    command: () => Promise<Answer>,
+    defaultMessage = "",
+    { successMessage, notifySuccess = true }: CommandOptions = {},
+  ): Promise<{ answer: Answer } | null> {
+    try {
+      const answer = await command();
+      const message = successMessage || defaultMessage;
+      const isSkipped = isPlainObject(answer) && answer.skipped === true;
+      if (message !== "" && notifySuccess && !isSkipped) notify(message, { tone: "success" });
+      return { answer };
+    } catch (error) {
+      reportError(error);
+      return null;
+    }
+  }
+
+  function reportError(error: unknown): void {
+    const [message, tone, icon] = describeFailure(error);
+    notify(message, { tone, icon, duration: 5000 });
+  }
+
+  return {
+    /** Gives the command's answer, or null when it failed. */
+    async executeResult<Answer>(
+      command: () => Promise<Answer>,
+      defaultMessage?: string,
+      options?: CommandOptions,
+    ): Promise<Answer | null> {
+      return (await run(command, defaultMessage, options))?.answer ?? null;
+    },
+
+    /** True when the command did what it was asked for. */
+    async execute(
+      command: () => Promise<unknown>,
+      defaultMessage?: string,
+      options?: CommandOptions,
+    ): Promise<boolean> {
+      return (await run(command, defaultMessage, options)) !== null;
+    },
+  };
+}
+
+function describeFailure(error: unknown): [message: string, tone: ToastOptions["tone"], icon: string] {
+  const { isRevisionConflict, isConfigConflict, isPreviewStale, isStorageBlocked }: Partial<TasksApiError> =
+    error instanceof TasksApiError ? error : {};
+  if (isRevisionConflict) {
+    return ["Доска изменилась в другом действии. Загружена свежая версия, повторите команду.", "warning", "↻"];
+  }
+  if (isConfigConflict || isPreviewStale) {
+    const message = "Dashboard изменился после предварительной проверки. Загружена свежая версия, повторите команду.";
+    return [message, "warning", "↻"];
+  }
+  if (isStorageBlocked) {
+    return ["Хранилище Task заблокировано. Изменение отменено для защиты данных.", "error", "!"];
+  }
+  const message = error instanceof Error ? error.message : "";
+  return [message || "Не удалось изменить Task. Локальное состояние восстановлено.", "error", "!"];
+}
