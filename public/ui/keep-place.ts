@@ -7,6 +7,7 @@ export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
   const focused = previous.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
   const typed = [...previous.querySelectorAll<Field>("input, textarea")].filter(isTyped);
   const caret = isField(focused) ? focused.selectionStart : null;
+  const opened = [...previous.querySelectorAll<HTMLElement>("details[open] > summary")];
 
   return (next) => {
     for (const field of typed) {
@@ -15,6 +16,8 @@ export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
       counterpart.value = field.value;
       counterpart.dispatchEvent(new Event("input", { bubbles: true }));
     }
+
+    for (const summary of opened) findCounterpart(summary, next)?.closest("details")?.setAttribute("open", "");
 
     const isFocusTaken = document.activeElement !== null && document.activeElement !== document.body;
     if (!focused || isFocusTaken) return;

@@ -24,6 +24,8 @@ export async function openPage(
     viewport: { width: 1440, height: 900 },
     ...options,
   });
+  // The tests are translated as they run, which marks named functions so, also those that the page is given.
+  await context.addInitScript("globalThis.__name = (marked) => marked");
   const errors: string[] = [];
   test.after(async () => {
     await context.close();
