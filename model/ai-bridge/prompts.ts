@@ -2,7 +2,7 @@
 
 import type { JsonObject } from "../json.ts";
 import { CARD_OPERATIONS, type CardOperation } from "./cards-import.ts";
-import type { ContextWarning } from "./context.ts";
+import type { ContextPreviewRequest, ContextWarning } from "./context.ts";
 import type { TargetContract } from "./contracts.ts";
 import type { CardsContextPreview, ContextBinding } from "./safe-context.ts";
 import type { AI_BRIDGE_PROMPT_VERSION, AiBridgeDomain } from "./vocabulary.ts";
@@ -12,9 +12,6 @@ export const DECOMPOSITION_MODES = ["none", "when-helpful", "always"] as const;
 export const LANGUAGES = ["same-as-goal", "ru", "en"] as const;
 export const DATE_MODES = ["none", "when-helpful", "planned"] as const;
 
-export type DetailLevel = (typeof DETAIL_LEVELS)[number];
-export type DecompositionMode = (typeof DECOMPOSITION_MODES)[number];
-export type PromptLanguage = (typeof LANGUAGES)[number];
 export type DateMode = (typeof DATE_MODES)[number];
 
 /** Unless a request names others. */
@@ -25,6 +22,46 @@ export const DEFAULT_CARD_OPERATIONS: readonly CardOperation[] = CARD_OPERATIONS
 /** The other operations refer to a card that exists. */
 export function concernsNewCard(operation: CardOperation): boolean {
   return operation === "propose_new_card" || operation === "propose_empty_card";
+}
+
+export interface PromptRequest<Settings> {
+  contextRequest: ContextPreviewRequest;
+  /** The `contextChecksum` of the preview that the user has seen. */
+  expectedContextChecksum: string;
+  settings: Settings;
+}
+
+/** What the user wishes of a prompt for tasks. A setting that is left out has its usual value. */
+export interface TaskPromptSettings {
+  goal: string;
+  maxTasks?: number;
+  detailLevel?: (typeof DETAIL_LEVELS)[number];
+  decomposition?: (typeof DECOMPOSITION_MODES)[number];
+  includeAcceptanceCriteria?: boolean;
+  language?: (typeof LANGUAGES)[number];
+  useSelectedProjects?: boolean;
+  /** Unless some are named, all that new tasks may have. */
+  allowedStatusRefs?: string[];
+  defaultStatusRef?: string;
+  /** Unless some are named, all. */
+  allowedPriorities?: string[];
+  defaultPriority?: string;
+  /** Usually dates are given where they help, if the workflow has any. */
+  dateMode?: DateMode;
+  /** The day from which the assistant counts. */
+  dateReference?: string | null;
+  additionalGuidance?: string;
+}
+
+/** The same for cards. */
+export interface CardsPromptSettings {
+  goal: string;
+  maxCards?: number;
+  maxLinksPerCard?: number;
+  allowedOperations?: CardOperation[];
+  /** "propose_empty_card" needs it. */
+  allowEmptyCardProposal?: boolean;
+  additionalGuidance?: string;
 }
 
 export interface PromptMetrics {

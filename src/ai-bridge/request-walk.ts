@@ -54,6 +54,18 @@ export function findOtherMembers(value: JsonObject, known: readonly string[]): s
   return Object.keys(value).filter((name) => !known.includes(name));
 }
 
+const MAX_IDENTIFIER_LENGTH = 160;
+
+/** Without repeats and in a fixed order, so that equal selections give equal results; null when one can't be meant. */
+export function readIdentifiers(entries: readonly unknown[]): string[] | null {
+  const identifiers = new Set<string>();
+  for (const entry of entries) {
+    if (typeof entry !== "string" || entry.trim() === "" || entry.length > MAX_IDENTIFIER_LENGTH) return null;
+    identifiers.add(entry.trim());
+  }
+  return [...identifiers].sort();
+}
+
 function walk(value: unknown, rules: RequestRules, depth = 0, seen = new Set<object>()): void {
   if (typeof value !== "object" || value === null) return;
   const { Refusal, codePrefix, name, maxDepth } = rules;

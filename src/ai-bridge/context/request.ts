@@ -11,9 +11,8 @@ import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_DOMAINS, type AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, toText } from "../../../model/json.ts";
-import { type RequestRules, readRequest, refuseOtherMembers } from "../request-walk.ts";
+import { type RequestRules, readIdentifiers, readRequest, refuseOtherMembers } from "../request-walk.ts";
 
-const MAX_SELECTOR_LENGTH = 160;
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];
 const OPTIONS = Object.keys(CONTEXT_OPTION_DEFAULTS.cards) as (keyof ContextOptions)[];
 
@@ -84,7 +83,6 @@ function readSelection(value: unknown = {}): ContextSelection {
   return { ...(Object.fromEntries(lists) as Record<SelectionList, string[]>), includeRelatedProjects };
 }
 
-/** Without repeats and in a fixed order, so that equal selections give equal contexts. */
 function readSelectors(value: unknown, field: string, limit: number): string[] {
   if (value === undefined) return [];
   if (!Array.isArray(value)) {
@@ -94,11 +92,8 @@ function readSelectors(value: unknown, field: string, limit: number): string[] {
     const message = `${field} превышает разрешённое количество элементов.`;
     return refuse("SELECTION_LIMIT_EXCEEDED", message, { field, limit, actual: value.length }, 422);
   }
-  const selectors = value.map((entry: unknown) => {
-    if (typeof entry === "string" && entry.trim() !== "" && entry.length <= MAX_SELECTOR_LENGTH) return entry.trim();
-    return refuse("SELECTION_SELECTOR_INVALID", `${field} содержит некорректный selector ID.`, { field });
-  });
-  return [...new Set(selectors)].sort();
+  const problem = `${field} содержит некорректный selector ID.`;
+  return readIdentifiers(value) ?? refuse("SELECTION_SELECTOR_INVALID", problem, { field });
 }
 
 function readOptions(value: unknown, domain: AiBridgeDomain): ContextOptions {

@@ -4,11 +4,11 @@ import {
   createCardsImportExample,
   createCardsImportSchema,
 } from "../answers/cards-schema.ts";
-import { type CardsPromptSettings, normalizeCardsGenerationSettings } from "./cards-settings.ts";
+import { type CheckedCardsSettings, normalizeCardsGenerationSettings } from "./cards-settings.ts";
 import { composePrompt } from "./prompt-frame.ts";
 
 /** What is asked for, settled with the data, and the prompt that asks for it. */
-export function composeCardsPrompt(settings: CardsPromptSettings, context: CardsSafeContext) {
+export function composeCardsPrompt(settings: CheckedCardsSettings, context: CardsSafeContext) {
   const generation = normalizeCardsGenerationSettings(settings, context);
   const { maxCards, maxLinksPerCard, allowedOperations, allowEmptyCardProposal } = generation;
   const constraints: CardsImportConstraints = {

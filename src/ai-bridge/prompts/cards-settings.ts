@@ -1,21 +1,18 @@
 import { CARD_OPERATIONS, type CardOperation } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import { concernsNewCard, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
+import {
+  type CardsPromptSettings,
+  concernsNewCard,
+  DEFAULT_CARD_OPERATIONS,
+} from "../../../model/ai-bridge/prompts.ts";
 import type { CardsSafeContext } from "../../../model/ai-bridge/safe-context.ts";
 import type { JsonObject } from "../../../model/json.ts";
 import { AiBridgePromptError, CODE_PREFIXES } from "./prompt-error.ts";
 import type { SettingRules } from "./setting-rules.ts";
 
-export interface CardsPromptSettings {
-  goal: string;
-  maxCards: number;
-  maxLinksPerCard: number;
-  allowedOperations: CardOperation[];
-  allowEmptyCardProposal: boolean;
-  additionalGuidance: string;
-}
+export type CheckedCardsSettings = Required<CardsPromptSettings>;
 
-export interface CardsGenerationSettings extends CardsPromptSettings {
+export interface CardsGenerationSettings extends CheckedCardsSettings {
   slotMapping: "manual-preview";
   cardIdAssignment: "backend-only";
 }
@@ -23,7 +20,7 @@ export interface CardsGenerationSettings extends CardsPromptSettings {
 const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 
 /** The first setting at fault, in this order, decides. */
-export function readCardsSettings(settings: JsonObject, rules: SettingRules): CardsPromptSettings {
+export function readCardsSettings(settings: JsonObject, rules: SettingRules): CheckedCardsSettings {
   const maxCards = rules.count("maxCards", LIMITS.defaultCardCount, LIMITS.maxCardCount);
   const maxLinksPerCard = readLinksPerCard(settings, maxCards, rules);
   const allowEmptyCardProposal = rules.flag("allowEmptyCardProposal", false);
@@ -72,7 +69,7 @@ function readOperations(settings: JsonObject, allowsEmpty: boolean, rules: Setti
 
 /** Without a card to refer to, existing cards can't be changed. */
 export function normalizeCardsGenerationSettings(
-  settings: CardsPromptSettings,
+  settings: CheckedCardsSettings,
   { quilletModel, artifacts }: CardsSafeContext,
 ): CardsGenerationSettings {
   if (quilletModel.dashboard.cardSlotsPerWorkspace !== 3) {

@@ -2,6 +2,7 @@ import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
+import { readIdentifiers } from "../request-walk.ts";
 import { AiBridgePromptValidationError, CODE_PREFIXES } from "./prompt-error.ts";
 
 interface Refusal {
@@ -10,8 +11,6 @@ interface Refusal {
   details?: object;
   statusCode?: number;
 }
-
-const MAX_ENTRY_LENGTH = 160;
 
 export type SettingRules = ReturnType<typeof createSettingRules>;
 
@@ -63,20 +62,17 @@ export function createSettingRules(domain: AiBridgeDomain, settings: JsonObject,
       return word ?? refuse(name, "{field} содержит неподдерживаемое значение.", { details: { allowed } });
     },
 
-    /** Each entry once, in the order of their code units; null when none were named. */
-    entries(name: string, maxItems: number): string[] | null {
+    /** Undefined when none were named. */
+    identifiers(name: string, maxItems: number): string[] | undefined {
       const { [name]: value } = settings;
-      if (value === undefined) return null;
+      if (value === undefined) return undefined;
       if (!Array.isArray(value)) return refuse(name, "{field} должен быть массивом.");
       if (value.length > maxItems) {
         const details = { maxItems, actual: value.length };
         const message = "{field} превышает разрешённое количество элементов.";
         refuse(name, message, { code: "SETTING_LIMIT_EXCEEDED", details, statusCode: 422 });
       }
-      const isEntry = (entry: unknown): entry is string =>
-        typeof entry === "string" && entry.trim() !== "" && entry.length <= MAX_ENTRY_LENGTH;
-      if (!value.every(isEntry)) return refuse(name, "{field} содержит некорректное значение.");
-      return [...new Set(value.map((entry) => entry.trim()))].sort();
+      return readIdentifiers(value) ?? refuse(name, "{field} содержит некорректное значение.");
     },
   };
 }

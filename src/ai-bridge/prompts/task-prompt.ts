@@ -2,13 +2,13 @@ import type { TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts"
 import { createTaskImportExample, createTaskImportSchema, type TaskImportConstraints } from "../answers/task-schema.ts";
 import { composePrompt } from "./prompt-frame.ts";
 import {
+  type CheckedTaskSettings,
   normalizeTaskGenerationSettings,
   type TaskGenerationSettings,
-  type TaskPromptSettings,
 } from "./task-settings.ts";
 
 /** What is asked for, settled with the data, and the prompt that asks for it. */
-export function composeTaskPrompt(settings: TaskPromptSettings, context: TasksSafeContext) {
+export function composeTaskPrompt(settings: CheckedTaskSettings, context: TasksSafeContext) {
   const generation = normalizeTaskGenerationSettings(settings, context);
   const constraints: TaskImportConstraints = {
     maxTasks: generation.maxTasks,

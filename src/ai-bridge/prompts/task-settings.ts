@@ -4,10 +4,8 @@ import {
   type DateMode,
   DECOMPOSITION_MODES,
   DETAIL_LEVELS,
-  type DecompositionMode,
-  type DetailLevel,
   LANGUAGES,
-  type PromptLanguage,
+  type TaskPromptSettings,
 } from "../../../model/ai-bridge/prompts.ts";
 import type { TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
 import { type JsonObject, toText } from "../../../model/json.ts";
@@ -15,28 +13,23 @@ import { isValidDateOnly } from "../../../model/tasks/forms.ts";
 import { AiBridgePromptError, CODE_PREFIXES } from "./prompt-error.ts";
 import type { SettingRules } from "./setting-rules.ts";
 
-interface TaskWishes {
-  goal: string;
-  maxTasks: number;
-  detailLevel: DetailLevel;
-  decomposition: DecompositionMode;
-  includeAcceptanceCriteria: boolean;
-  language: PromptLanguage;
-  additionalGuidance: string;
-}
+/** What stays open until the data are known. */
+type OpenSetting = "allowedStatusRefs" | "allowedPriorities" | "dateMode";
 
-/** The user's settings, checked as far as that goes without the data. */
-export interface TaskPromptSettings extends TaskWishes {
-  useSelectedProjects: boolean;
-  /** Null, here and below, for all that there are. */
-  allowedStatusRefs: string[] | null;
-  /** Empty, here and below, for the usual one. */
-  defaultStatusRef: string;
-  allowedPriorities: string[] | null;
-  defaultPriority: string;
-  dateMode: DateMode | null;
-  dateReference: string | null;
-}
+/** The user's settings, checked as far as that goes without the data. An empty default names none. */
+export type CheckedTaskSettings = Required<Omit<TaskPromptSettings, OpenSetting>> &
+  Pick<TaskPromptSettings, OpenSetting>;
+
+type TaskWishes = Pick<
+  CheckedTaskSettings,
+  | "goal"
+  | "maxTasks"
+  | "detailLevel"
+  | "decomposition"
+  | "includeAcceptanceCriteria"
+  | "language"
+  | "additionalGuidance"
+>;
 
 /** The same, settled with what the workflow and the selected projects offer. */
 export interface TaskGenerationSettings extends TaskWishes {
@@ -49,7 +42,7 @@ export interface TaskGenerationSettings extends TaskWishes {
 const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 
 /** The first setting at fault, in this order, decides. */
-export function readTaskSettings(settings: JsonObject, rules: SettingRules): TaskPromptSettings {
+export function readTaskSettings(settings: JsonObject, rules: SettingRules): CheckedTaskSettings {
   return {
     maxTasks: rules.count("maxTasks", LIMITS.defaultTaskCount, LIMITS.maxTaskCount),
     goal: rules.requiredText("goal", LIMITS.maxGoalLength, "Укажите цель генерации задач."),
@@ -58,11 +51,11 @@ export function readTaskSettings(settings: JsonObject, rules: SettingRules): Tas
     includeAcceptanceCriteria: rules.flag("includeAcceptanceCriteria", true),
     language: rules.word("language", LANGUAGES, "same-as-goal"),
     useSelectedProjects: rules.flag("useSelectedProjects", true),
-    allowedStatusRefs: rules.entries("allowedStatusRefs", LIMITS.maxStatuses),
+    allowedStatusRefs: rules.identifiers("allowedStatusRefs", LIMITS.maxStatuses),
     defaultStatusRef: toText(settings.defaultStatusRef || "").trim(),
-    allowedPriorities: rules.entries("allowedPriorities", LIMITS.maxPriorities),
+    allowedPriorities: rules.identifiers("allowedPriorities", LIMITS.maxPriorities),
     defaultPriority: toText(settings.defaultPriority || "").trim(),
-    dateMode: rules.word("dateMode", DATE_MODES, null),
+    dateMode: rules.word("dateMode", DATE_MODES, undefined),
     dateReference: readReferenceDate(settings.dateReference, rules),
     additionalGuidance: rules.text("additionalGuidance", LIMITS.maxAdditionalGuidanceLength),
   };
@@ -95,7 +88,7 @@ function readReferenceDate(value: unknown, rules: SettingRules): string | null {
 
 /** The lists keep the order of the data, whatever the order of the request. */
 export function normalizeTaskGenerationSettings(
-  settings: TaskPromptSettings,
+  settings: CheckedTaskSettings,
   { quilletModel, artifacts }: TasksSafeContext,
 ): TaskGenerationSettings {
   const { goal, maxTasks, detailLevel, decomposition, includeAcceptanceCriteria, language } = settings;
@@ -123,7 +116,7 @@ export function normalizeTaskGenerationSettings(
 }
 
 function chooseStatuses(
-  { allowedStatusRefs, defaultStatusRef }: TaskPromptSettings,
+  { allowedStatusRefs, defaultStatusRef }: CheckedTaskSettings,
   workflow: TasksSafeContext["quilletModel"]["workflow"],
 ): TaskGenerationSettings["statuses"] {
   const targets = workflow.statuses.filter(({ allowedAsImportTarget }) => allowedAsImportTarget);
@@ -145,7 +138,7 @@ function chooseStatuses(
 }
 
 function choosePriorities(
-  { allowedPriorities, defaultPriority }: TaskPromptSettings,
+  { allowedPriorities, defaultPriority }: CheckedTaskSettings,
   known: readonly string[],
 ): TaskGenerationSettings["priorities"] {
   const field = "settings.allowedPriorities";
@@ -162,7 +155,7 @@ function choosePriorities(
 }
 
 function chooseDates(
-  { dateMode, dateReference }: TaskPromptSettings,
+  { dateMode, dateReference }: CheckedTaskSettings,
   enabledFields: string[],
 ): TaskGenerationSettings["dates"] {
   const mode = dateMode ?? (enabledFields.length > 0 ? "when-helpful" : "none");
@@ -173,7 +166,7 @@ function chooseDates(
   return { mode, referenceDate: dateReference, enabledFields };
 }
 
-function keepWanted(known: readonly string[], wanted: readonly string[] | null, field: string): string[] {
+function keepWanted(known: readonly string[], wanted: readonly string[] | undefined, field: string): string[] {
   const value = wanted?.find((entry) => !known.includes(entry));
   if (value !== undefined) {
     refuse("SETTING_NOT_ALLOWED", `${field} содержит значение, отсутствующее в актуальном Safe Context.`, {
