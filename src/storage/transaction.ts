@@ -163,7 +163,9 @@ function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, o
   try {
     rollbackConfigTasksTransaction(context, onPhase, errorCode(error) ?? errorMessage(error));
   } catch (rollbackError) {
-    if (!(error instanceof Error) || dropNeedlessJournal(context)) return;
+    const settled = dropNeedlessJournal(context);
+    if (settled === "previous" && context.journal.phase !== "rolled_back") onPhase?.("rolled_back", context);
+    if (settled || !(error instanceof Error)) return;
     const details = "details" in error && isPlainObject(error.details) ? error.details : {};
     Object.assign(error, {
       rollbackError,
@@ -195,20 +197,22 @@ function rollbackConfigTasksTransaction(
 
 /**
  * A disk that is full or locked refuses the rollback as it refused the change: mostly before anything has changed, or when
- * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on.
+ * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on. Tells
+ * which pair the files hold.
  */
-function dropNeedlessJournal(context: CoordinatedTransactionContext): boolean {
+function dropNeedlessJournal(context: CoordinatedTransactionContext): keyof TransactionCopies | null {
   const { dataFolder, transactionFolder } = context;
-  if (!holdsPair(context, "previous") && !holdsPair(context, "next")) return false;
+  const held = (["previous", "next"] as const).find((copy) => holdsPair(context, copy));
+  if (!held) return null;
   try {
     disk.flushFolder(dataFolder);
     // A journal that stayed would be carried out at the next start, over whatever has changed since.
     removeFileWithRetries(path.join(transactionFolder, JOURNAL_FILE_NAME));
   } catch {
-    return false;
+    return null;
   }
   removeTransactionFolder(transactionFolder);
-  return true;
+  return held;
 }
 
 function holdsPair({ configPath, tasksPath, journal }: CoordinatedTransactionContext, copy: keyof TransactionCopies) {

@@ -40,7 +40,10 @@ export function judgeAnswer({ parsed, facts }: StrictJsonResult, promised: Promp
   const schema = createAnswerSchema(promised);
   const rawCards = Array.isArray(parsed.cards) ? parsed.cards : [];
   const counts = { proposalCardCount: rawCards.length, proposalLinkCount: countLinks(rawCards) };
-  const documentErrors = [...findSchemaIssues(parsed, schema), ...findDocumentErrors(parsed, counts)];
+  const documentErrors = [
+    ...findSchemaIssues(parsed, schema, counts.proposalLinkCount),
+    ...findDocumentErrors(parsed, counts),
+  ];
   const documentWarnings = facts.fenceRemoved ? [FENCE_WARNING] : [];
 
   const entries = rawCards.map((card, index) => normalizeCard(card, index, promised));
@@ -72,9 +75,12 @@ function createAnswerSchema(promised: PromptContextPackage | null): JsonObject {
   });
 }
 
-function findSchemaIssues(document: JsonObject, schema: JsonObject): CardsImportIssue[] {
-  const issues = validateJsonSchema(document, schema, { maxErrors: LIMITS.maxValidationIssues });
-  return issues.filter((issue) => !isUrlSchemaNoise(issue)).map(mapSchemaIssue);
+function findSchemaIssues(document: JsonObject, schema: JsonObject, linkCount: number): CardsImportIssue[] {
+  const { maxValidationIssues } = LIMITS;
+  // An address can have two issues that don't count. They must not take the place of those that do.
+  const issues = validateJsonSchema(document, schema, { maxErrors: maxValidationIssues + 2 * linkCount });
+  const counted = issues.filter((issue) => !isUrlSchemaNoise(issue)).slice(0, maxValidationIssues);
+  return counted.map(mapSchemaIssue);
 }
 
 function findDocumentErrors(

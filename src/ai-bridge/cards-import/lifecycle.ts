@@ -24,11 +24,12 @@ export interface CardsLifecycle {
   numbers: ProjectNumbers;
 }
 
-/**
- * Which projects leave or join the dashboard by a placement, what that means for tasks, and what the user has decided.
- * Decisions name projects by the numbers that the user saw. The placement may have numbered them anew since then: a
- * number that now stands for another project decides nothing.
- */
+interface Numbered {
+  id: string;
+  ref: string;
+}
+
+/** Which projects leave or join the dashboard by a placement, what that means for tasks, and what the user has decided. */
 export function buildLifecycle(
   { config, state }: { config: DashboardConfig; state: TaskState },
   hypotheticalConfig: DashboardConfig,
@@ -42,55 +43,70 @@ export function buildLifecycle(
     .filter(({ archived, detached }) => !archived && !detached)
     .sort((left, right) => (left.id < right.id ? -1 : 1))
     .map((project, index) => ({ ...project, ref: `P${index + 1}` }));
-  const numbers = Object.fromEntries([...leaving, ...replacements].map(({ ref, id }) => [ref, id]));
-  const isSeen = (ref: string) => !seenNumbers || ownMember(seenNumbers, ref) === ownMember(numbers, ref);
+  const decisions = decide(leaving, replacements, resolutions, seenNumbers);
 
-  const decide = (ref: string, projectId: string): ResolvedProject | null => {
-    const resolution = resolutions.findLast(({ resolutionRef }) => resolutionRef === ref);
-    if (!resolution || !isSeen(ref)) return null;
-    const { action, replacementProjectRef } = resolution;
-    if (action !== "replace") return { projectId, action, replacementProjectId: null };
-    const replacement = replacements.find((project) => project.ref === replacementProjectRef);
-    return replacement && isSeen(replacement.ref) ? { projectId, action, replacementProjectId: replacement.id } : null;
+  const preview: CardsLifecyclePreview = {
+    required: leaving.length > 0 || appearing.length > 0,
+    disappearingProjects: leaving.map(({ ref, id, title, icon }) => ({
+      resolutionRef: ref,
+      projectId: id,
+      title,
+      icon,
+      relatedTaskCount: relatedTaskIdsByProject.get(id)?.length ?? 0,
+      selectedResolution: viewDecision(decisions.get(id), replacements),
+    })),
+    appearingProjects: appearing.map(({ id, title, icon }) => ({
+      projectId: id,
+      title,
+      icon,
+      automaticReattachTaskCount: state.tasks.filter(({ projectIds }) => projectIds.includes(id)).length,
+      colorStrategy: ownMember(state.projectAppearance, id)?.color?.trim()
+        ? "reuse_detached_appearance"
+        : "deterministic_on_apply",
+      color: getProjectColor(state, id),
+    })),
+    affectedTasks,
+    replacementProjects: replacements.map(({ ref, title, icon, color }) => ({ projectRef: ref, title, icon, color })),
+    unresolvedCount: leaving.length - decisions.size,
   };
-  const decisions = leaving.map(({ ref, id }) => decide(ref, id));
-  const resolvedResolutions = decisions.filter((decision) => decision !== null);
-
   return {
-    preview: {
-      required: leaving.length > 0 || appearing.length > 0,
-      disappearingProjects: leaving.map(({ ref, id, title, icon }, index) => ({
-        resolutionRef: ref,
-        projectId: id,
-        title,
-        icon,
-        relatedTaskCount: relatedTaskIdsByProject.get(id)?.length ?? 0,
-        selectedResolution: viewDecision(decisions[index], replacements),
-      })),
-      appearingProjects: appearing.map(({ id, title, icon }) => ({
-        projectId: id,
-        title,
-        icon,
-        automaticReattachTaskCount: state.tasks.filter(({ projectIds }) => projectIds.includes(id)).length,
-        colorStrategy: ownMember(state.projectAppearance, id)?.color?.trim()
-          ? "reuse_detached_appearance"
-          : "deterministic_on_apply",
-        color: getProjectColor(state, id),
-      })),
-      affectedTasks,
-      replacementProjects: replacements.map(({ ref, title, icon, color }) => ({ projectRef: ref, title, icon, color })),
-      unresolvedCount: leaving.length - resolvedResolutions.length,
-    },
+    preview,
     disappearingProjectIds: leaving.map(({ id }) => id),
     appearingProjectIds: appearing.map(({ id }) => id),
-    resolvedResolutions,
-    numbers,
+    resolvedResolutions: [...decisions.values()],
+    numbers: Object.fromEntries([...leaving, ...replacements].map(({ ref, id }) => [ref, id])),
   };
 }
 
+/**
+ * Decisions name projects by the numbers that the user saw. The placement may have numbered them anew since then: a
+ * number that now stands for another project decides nothing.
+ */
+function decide(
+  leaving: Numbered[],
+  replacements: Numbered[],
+  resolutions: LifecycleResolution[],
+  seenNumbers: ProjectNumbers | null,
+): Map<string, ResolvedProject> {
+  const isSeen = ({ ref, id }: Numbered) => !seenNumbers || ownMember(seenNumbers, ref) === id;
+  const decisions = new Map<string, ResolvedProject>();
+  for (const project of leaving.filter(isSeen)) {
+    const resolution = resolutions.findLast(({ resolutionRef }) => resolutionRef === project.ref);
+    if (!resolution) continue;
+    const { action, replacementProjectRef } = resolution;
+    const replacement = replacements.find(({ ref }) => ref === replacementProjectRef);
+    if (action !== "replace") {
+      decisions.set(project.id, { projectId: project.id, action, replacementProjectId: null });
+    } else if (replacement && isSeen(replacement)) {
+      decisions.set(project.id, { projectId: project.id, action, replacementProjectId: replacement.id });
+    }
+  }
+  return decisions;
+}
+
 function viewDecision(
-  decision: ResolvedProject | null | undefined,
-  replacements: { id: string; ref: string }[],
+  decision: ResolvedProject | undefined,
+  replacements: Numbered[],
 ): CardsLifecyclePreview["disappearingProjects"][number]["selectedResolution"] {
   if (!decision) return null;
   const replacement = replacements.find(({ id }) => id === decision.replacementProjectId);

@@ -69,14 +69,11 @@ export function createEffectiveCard(
 
 export function buildCardDiff(currentCard: CardRecord, proposedCard: CardRecord): CardDiff {
   const addedLinks = [...proposedCard.links];
-  const preservedLinks: LinkRecord[] = [];
   const removedLinks = currentCard.links.filter((link) => {
     const index = addedLinks.findIndex((other) => isSameLink(link, other));
-    if (index >= 0) preservedLinks.push(...addedLinks.splice(index, 1));
+    if (index >= 0) addedLinks.splice(index, 1);
     return index < 0;
   });
-  // Each address once, with its last title.
-  const preserved = viewWebLinks(proposedCard.links.filter((link) => preservedLinks.includes(link)));
   const changes = {
     titleChanged: currentCard.title !== proposedCard.title,
     iconChanged: currentCard.icon !== proposedCard.icon,
@@ -88,7 +85,7 @@ export function buildCardDiff(currentCard: CardRecord, proposedCard: CardRecord)
     projectStatusChanged: getProjectStatus(currentCard) !== getProjectStatus(proposedCard),
     removedLinks: removedLinks.map(viewLink),
     addedLinks: viewWebLinks(addedLinks),
-    preservedLinks: [...new Map(preserved.map((link) => [link.url, link])).values()],
+    preservedLinks: viewWebLinks(proposedCard.links.filter((link) => !addedLinks.includes(link))),
     destructive: removedLinks.length > 0 || Object.values(changes).includes(true),
   };
 }
