@@ -9,7 +9,7 @@ import { createCapabilities } from "./runtime/capabilities.ts";
 import { showRuntimePanel } from "./runtime/panel.ts";
 import { createRuntime, type RestoreResult } from "./runtime/runtime.ts";
 import { createTasksApi } from "./tasks/api.ts";
-import { createTaskStore } from "./tasks/store.ts";
+import { createTracker } from "./tasks/tracker.ts";
 import { hideScreen, showScreen } from "./ui/screens.ts";
 
 /** Makes every part of the page, each with those that it calls. Nothing is shown before `start`. */
@@ -23,8 +23,8 @@ export function createPage(): Neighbours & { start(): Promise<void> } {
     showPanel: showRuntimePanel,
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
-  const store = createTaskStore({ api, capabilities, runtime });
-  const page: Neighbours = { client, runtime, capabilities, tasks: { api, store } };
+  const tasks = createTracker({ api, capabilities, runtime });
+  const page: Neighbours = { client, runtime, capabilities, tasks };
   return { ...page, start: () => startPage(page) };
 }
 

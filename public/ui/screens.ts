@@ -10,6 +10,8 @@ export interface ShownScreen {
   fillsWindow?: boolean;
   /** Hears an Escape that nothing on the screen and no layer over it has taken. */
   onEscape?(event: KeyboardEvent): void;
+  /** The screen is no longer shown, whoever put another in its place. */
+  onHide?(): void;
   /** Where the focus goes when the screen is closed: a redraw may have replaced the element that opened it. */
   returnFocus?(): HTMLElement | null | undefined;
 }
@@ -42,9 +44,11 @@ export function showScreen(id: ScreenId, options: ShownScreen = {}): void {
 export function hideScreen(id: ScreenId | undefined = shown?.id): void {
   if (!shown || shown.id !== id) return;
   scrollPositions.set(id, window.scrollY);
-  shown.unlockScrolling?.();
+  const { unlockScrolling, onHide } = shown;
   shown = null;
+  unlockScrolling?.();
   screenElement(id).hidden = true;
+  onHide?.();
 }
 
 /**

@@ -1,0 +1,202 @@
+import type { ProjectEntry } from "../../../model/tasks/api.ts";
+import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord } from "../../../model/tasks/state.ts";
+import { createIconButton, labelButton } from "../../ui/buttons.ts";
+import { type Child, element, setAttributes } from "../../ui/element.ts";
+import { emoji, icon } from "../../ui/icons.ts";
+import { collectTaskAttentionReasons } from "../filters.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
+import { formatTaskKey, formatTaskTitle, PRIORITY_LABELS } from "../task-texts.ts";
+import { formatTaskDate } from "./task-date.ts";
+
+/** What cards show beside their own tasks; the same object as long as nothing in it has changed. */
+export interface CardSurroundings {
+  workflow: Pick<TaskSnapshot, "statuses" | "settings">;
+  projects: ReadonlyMap<string, ProjectEntry>;
+  /** The local day, "YYYY-MM-DD". */
+  today: string;
+  /** Under a temporary sort a task can change its status, but not its place. */
+  isSorted: boolean;
+  /** Stands for all of it that reaches every card: workflow and day. */
+  version: string;
+}
+
+export interface TaskCard {
+  element: HTMLElement;
+  update(task: TaskRecord, surroundings: CardSurroundings): void;
+  /** Marks the card whose change is being saved. */
+  setPending(isPending: boolean): void;
+}
+
+/** The card of a task. It stays the same element as long as the task is on the board, wherever it moves. */
+export function createTaskCard(isInTrash: boolean): TaskCard {
+  const key = element("span", { class: "tasks-task-key" });
+  const meta = element("div", { class: "tasks-kanban-card-top-meta" }, key);
+  const priority = element("span");
+  const handle = isInTrash ? null : createDragHandle();
+  const menuButton = createIconButton("⋯", "", "tasks-card-action-button");
+  menuButton.dataset.tasksBoardAction = "task-actions";
+  const controls = element("div", { class: "tasks-kanban-card-controls" }, priority, handle, menuButton);
+  const title = element("h3", { class: "tasks-kanban-card-title" });
+  const card = element(
+    "article",
+    {
+      class: "tasks-kanban-card",
+      "data-pending": false,
+      "data-task-drag-enabled": !isInTrash,
+      "data-task-open": true,
+      "data-onboarding-id": isInTrash ? null : "kanban-task-card",
+      role: "button",
+    },
+    element("div", { class: "tasks-kanban-card-top" }, meta, controls),
+    title,
+  );
+  card.tabIndex = 0;
+
+  let shown: { task: TaskRecord; version: string; projects: ProjectEntry[] } | null = null;
+
+  function update(task: TaskRecord, surroundings: CardSurroundings): void {
+    const { version, workflow } = surroundings;
+    if (handle) labelHandle(handle, task, surroundings.isSorted);
+    const projects = task.projectIds.flatMap((id) => surroundings.projects.get(id) ?? []);
+    if (shown?.task === task && shown.version === version && hasSameItems(shown.projects, projects)) return;
+    shown = { task, version, projects };
+
+    const taskKey = formatTaskKey(task);
+    const level = task.priority || "normal";
+    setAttributes(card, {
+      "data-task-id": task.id,
+      "data-priority": level,
+      "aria-label": `Открыть ${taskKey}: ${formatTaskTitle(task)}`,
+    });
+    key.textContent = taskKey;
+    priority.className = `tasks-priority tasks-priority-${level}`;
+    priority.textContent = PRIORITY_LABELS[level] ?? PRIORITY_LABELS.normal;
+    labelButton(menuButton, `Действия ${taskKey}`);
+    menuButton.dataset.taskId = task.id;
+    title.textContent = formatTaskTitle(task);
+    while (title.nextSibling) title.nextSibling.remove();
+    const attention = createAttentionBadge(task, surroundings);
+    const facts = [
+      attention,
+      createDateBadges(task, workflow.settings, attention !== null),
+      isInTrash && createRestoreHint(task, workflow.statuses),
+      createProjectChips(projects),
+    ];
+    card.append(...facts.filter((fact) => fact !== null && fact !== false));
+  }
+
+  function setPending(isPending: boolean): void {
+    card.dataset.pending = String(isPending);
+    meta.replaceChildren(key, ...(isPending ? [element("span", { class: "tasks-task-saving" }, "Сохраняем…")] : []));
+  }
+
+  return { element: card, update, setPending };
+}
+
+/** For the pointer alone: the keyboard moves a task through its menu. */
+function createDragHandle(): HTMLButtonElement {
+  const handle = createIconButton("⠿", "", "tasks-task-drag-handle");
+  handle.removeAttribute("aria-label");
+  handle.setAttribute("aria-hidden", "true");
+  handle.dataset.taskDragHandle = "true";
+  handle.tabIndex = -1;
+  return handle;
+}
+
+function labelHandle(handle: HTMLButtonElement, task: TaskRecord, isSorted: boolean): void {
+  const key = formatTaskKey(task);
+  const title = isSorted
+    ? `Переместить ${key} в другой статус. Изменение порядка недоступно при временной сортировке.`
+    : `Перетащить ${key}`;
+  if (handle.title === title) return;
+  handle.title = title;
+  handle.dataset.taskId = task.id;
+}
+
+/** The most urgent reason to look at the task; the others are counted, and all stand in the tooltip. */
+function createAttentionBadge(task: TaskRecord, { workflow, today }: CardSurroundings): HTMLElement | null {
+  const { overdue, today: dueToday } = collectTaskAttentionReasons(workflow, task, today);
+  const reasons = [...overdue, ...dueToday];
+  const [primary] = reasons;
+  if (!primary) return null;
+  const isOverdue = overdue.length > 0;
+  return element(
+    "div",
+    {
+      class: `tasks-attention-badge tasks-attention-${isOverdue ? "overdue" : "today"}`,
+      "data-attention-code": primary.code,
+      title: reasons.map(({ label, date }) => `${label}: ${date}`).join("\n"),
+    },
+    icon(isOverdue ? "!" : "●"),
+    element("span", { class: "tasks-attention-label" }, primary.label),
+    reasons.length > 1 && element("span", { class: "tasks-attention-more" }, `+${reasons.length - 1}`),
+  );
+}
+
+const DATE_SIGNS: Readonly<Record<DateField, { label: string; glyph: string }>> = {
+  startDate: { label: "Начало", glyph: "▶" },
+  dueDate: { label: "Срок", glyph: "◷" },
+  releaseDate: { label: "Выпуск", glyph: "◆" },
+};
+
+/** Beside a warning, or three in a row, dates do without their words. */
+function createDateBadges(
+  task: TaskRecord,
+  settings: TaskSnapshot["settings"],
+  isBesideWarning: boolean,
+): HTMLElement | null {
+  const badges = DATE_FIELDS.flatMap((field) => {
+    const date = task.dates[field];
+    if (!date || settings.dateFields?.[field]?.enabled === false) return [];
+    const { label, glyph } = DATE_SIGNS[field];
+    return element(
+      "span",
+      { class: "tasks-task-date", "data-date-field": field, title: `${label}: ${date}` },
+      icon(glyph),
+      element("span", { class: "tasks-task-date-label" }, label),
+      element("b", {}, formatTaskDate(date)),
+    );
+  });
+  const isTerse = isBesideWarning || badges.length === DATE_FIELDS.length;
+  const look = `tasks-kanban-card-dates${isTerse ? " is-terse" : ""}`;
+  return badges.length > 0 ? element("div", { class: look }, ...badges) : null;
+}
+
+function createRestoreHint({ previousStatusId }: TaskRecord, statuses: StatusRecord[]): HTMLElement {
+  const previous = statuses.find(({ id }) => id === previousStatusId);
+  const place = previous ? `«${previous.label}»` : "статус по умолчанию";
+  return element("p", { class: "tasks-trash-restore-hint" }, icon("↩"), `Вернётся в ${place}`);
+}
+
+const SHOWN_PROJECTS = 2;
+
+function createProjectChips(projects: ProjectEntry[]): HTMLElement | null {
+  const others = projects.length - SHOWN_PROJECTS;
+  if (projects.length === 0) return null;
+  return element(
+    "div",
+    { class: "tasks-kanban-card-projects" },
+    ...projects.slice(0, SHOWN_PROJECTS).map(createProjectChip),
+    others > 0 && element("span", { class: "tasks-project-more" }, `+${others}`),
+  );
+}
+
+function createProjectChip({ title, icon: sign, color, detached }: ProjectEntry): HTMLElement {
+  const content: Child[] = [
+    sign && emoji(sign),
+    element("span", { class: "tasks-project-chip-title" }, title || "Отсоединённый проект"),
+  ];
+  return element(
+    "span",
+    {
+      class: `tasks-project-chip${detached ? " tasks-project-chip-detached" : ""}`,
+      "data-project-color": color || "gray",
+      title: detached ? "Проект больше не существует в активном Dashboard" : title,
+    },
+    ...content,
+  );
+}
+
+function hasSameItems(left: unknown[], right: unknown[]): boolean {
+  return left.length === right.length && left.every((item, index) => item === right[index]);
+}

@@ -1,0 +1,96 @@
+import { createOnboardingButton } from "../../onboarding/replay-button.ts";
+import type { Tours } from "../../onboarding/tours.ts";
+import { createButton } from "../../ui/buttons.ts";
+import { element, setAttributes } from "../../ui/element.ts";
+import { headerKit } from "../../ui/header-kit.ts";
+import { icon } from "../../ui/icons.ts";
+import type { TaskStoreState } from "../store.ts";
+import { formatTaskCount } from "../task-texts.ts";
+import type { ViewMode } from "./board.ts";
+
+const SUBTITLES: Readonly<Record<ViewMode, string>> = {
+  board: "Создавай и закрывай задачи, двигай их по статусам, фильтруй и настраивай доску",
+  trash: "Восстанавливайте задачи или удаляйте их навсегда через защищённое меню действий.",
+  workflow:
+    "Настройте workflow, пользовательские статусы и привязки контрольных статусов. Все изменения защищены контролем версии.",
+};
+
+/** The header of the task screens. */
+export function createBoardHeader(root: HTMLElement, tours: Tours | undefined) {
+  const subtitle = element("p", { class: "screen-subtitle" });
+  const backButton = createButton("tasks-button tasks-board-back-button", icon("←"), " Dashboard");
+  setAttributes(backButton, { "data-tasks-board-action": "back", "data-onboarding-id": "kanban-back" });
+  const helpButton = tours && createHelpButton(root, tours);
+  const count = element("span", { class: "tasks-board-meta-count" });
+  const badge = element("span");
+
+  const header = element(
+    "header",
+    { class: "header tasks-board-header tq-global-header" },
+    element(
+      "div",
+      { class: "tasks-board-header-main tq-global-header-primary" },
+      backButton,
+      element(
+        "div",
+        { class: "tasks-board-title-group screen-titles" },
+        element("p", { class: "screen-overline" }, "Твой личный task tracker"),
+        element("h1", { class: "screen-title" }, "Tamsel Tasks"),
+        subtitle,
+      ),
+    ),
+    headerKit.createMascot({ scope: "kanban" }),
+    element(
+      "div",
+      { class: "tasks-board-header-controls tq-global-header-controls" },
+      headerKit.createThemeToggle({ scope: "kanban" }),
+      helpButton,
+      element("div", { class: "tasks-board-meta" }, count, badge),
+    ),
+  );
+
+  return {
+    element: header,
+    backButton,
+
+    /** `isWaiting` says that a load or a save takes so long that the user should know. */
+    update(state: TaskStoreState, viewMode: ViewMode, isWaiting: boolean): void {
+      subtitle.textContent = SUBTITLES[viewMode];
+      subtitle.title = SUBTITLES[viewMode];
+      if (viewMode === "board") helpButton?.syncOnboardingAvailability();
+      else if (helpButton) helpButton.hidden = true;
+      const isLoaded = !isWaiting && state.snapshot.revision !== null;
+      count.hidden = !isLoaded;
+      count.textContent = formatTaskCount(state.summary.keptCount);
+      showBadge(badge, state, isLoaded);
+    },
+  };
+}
+
+function createHelpButton(root: HTMLElement, tours: Tours) {
+  const button = createOnboardingButton(tours, {
+    screenId: "kanban.board",
+    root,
+    className: "tasks-board-help-button tq-global-onboarding-button",
+    title: "Запустить подсказки Kanban",
+  });
+  button.dataset.onboardingId = "kanban-onboarding-replay";
+  return button;
+}
+
+const PHASE_TEXTS: Readonly<Partial<Record<TaskStoreState["phase"], string>>> = {
+  blocked: "Хранилище заблокировано",
+  error: "Ошибка подключения",
+};
+
+function showBadge(badge: HTMLElement, { phase, snapshot, mutation }: TaskStoreState, isLoaded: boolean): void {
+  const { revision } = snapshot;
+  const look = isLoaded ? "ready" : mutation.pending ? "saving" : phase;
+  const text = mutation.pending ? "Сохранение" : (PHASE_TEXTS[phase] ?? "Загрузка");
+  badge.className = `badge tasks-state-badge tasks-state-${look}`;
+  badge.textContent = isLoaded ? `Версия ${revision}` : text;
+  setAttributes(badge, {
+    title: isLoaded ? "Версия текущего набора задач. Она пригодится, если потребуется восстановить таски" : null,
+    "aria-label": isLoaded ? `Версия данных задач ${revision}. Хранилище загружено и готово к работе.` : null,
+  });
+}

@@ -1,0 +1,77 @@
+import { createButton } from "../../ui/buttons.ts";
+import { type Attributes, element, setAttributes } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import type { BoardResultSummary } from "../board-columns.ts";
+import type { TaskStoreState } from "../store.ts";
+import { formatTaskCount } from "../task-texts.ts";
+
+/** The line above the columns: what is shown, and what can be done with all of it. */
+export function createBoardToolbar() {
+  const note = createNote();
+  const trashButton = toolButton("show-trash", "kanban-trash", "tasks-trash-button");
+  const createTaskButton = toolButton(
+    "create-task",
+    "kanban-create-task",
+    "tasks-create-button",
+    icon("+"),
+    " Новый task",
+  );
+  createTaskButton.classList.replace("tasks-button-secondary", "tasks-button-primary");
+  const workflowButton = toolButton(
+    "show-workflow",
+    "kanban-workflow",
+    "tasks-workflow-open-button",
+    icon("⚙"),
+    " Workflow",
+  );
+  const buttons = [createTaskButton, workflowButton, trashButton, createReloadButton()];
+
+  return {
+    element: createToolbar(note, buttons),
+    update({ snapshot, summary }: TaskStoreState, result: BoardResultSummary, isBusy: boolean): void {
+      const found = result.filtering
+        ? `${result.visibleCount} из ${result.totalCount}`
+        : formatTaskCount(result.totalCount);
+      note.textContent = `${found} · ${result.temporarySort ? "временная сортировка" : "ручной порядок"}`;
+      trashButton.textContent = `Trash · ${summary.trashCount}`;
+      trashButton.hidden = snapshot.settings.board?.trashDisplayMode === "column";
+      for (const button of buttons) button.disabled = isBusy;
+    },
+  };
+}
+
+export function createTrashToolbar() {
+  const note = createNote();
+  const buttons = [toolButton("show-board", null, "", icon("←"), " Kanban"), createReloadButton()];
+  return {
+    element: createToolbar(note, buttons),
+    update({ summary }: TaskStoreState, isBusy: boolean): void {
+      note.textContent = `${formatTaskCount(summary.trashCount)} в корзине`;
+      for (const button of buttons) button.disabled = isBusy;
+    },
+  };
+}
+
+function createNote(): HTMLElement {
+  return element("p", { class: "tasks-board-toolbar-note" });
+}
+
+function createToolbar(note: HTMLElement, buttons: HTMLElement[]): HTMLElement {
+  return element(
+    "div",
+    { class: "tasks-board-toolbar" },
+    note,
+    element("div", { class: "tasks-board-toolbar-actions" }, ...buttons),
+  );
+}
+
+function createReloadButton(): HTMLButtonElement {
+  return toolButton("retry", null, "", "Обновить");
+}
+
+function toolButton(action: string, tourId: string | null, className: string, ...content: (Node | string)[]) {
+  const button = createButton(`tasks-button tasks-button-secondary ${className}`.trim(), ...content);
+  const attributes: Attributes = { "data-tasks-board-action": action, "data-onboarding-id": tourId };
+  setAttributes(button, attributes);
+  return button;
+}

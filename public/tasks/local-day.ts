@@ -1,0 +1,38 @@
+import { toLocalDateOnly } from "../../model/tasks/dates.ts";
+
+/** Past midnight, so that a timer which is a little early still finds the new day. */
+const AFTER_MIDNIGHT_MS = 80;
+const SHORTEST_WAIT_MS = 250;
+
+/**
+ * Tells when another day has begun on the user's clock, also when the computer slept through midnight. Returns what ends
+ * it.
+ */
+export function watchLocalDay(onNewDay: () => void): () => void {
+  let today = toLocalDateOnly(new Date());
+  let timer = 0;
+  const listeners = new AbortController();
+
+  function check(): void {
+    clearTimeout(timer);
+    timer = window.setTimeout(check, millisecondsToNextDay());
+    const date = toLocalDateOnly(new Date());
+    if (date === today) return;
+    today = date;
+    onNewDay();
+  }
+
+  check();
+  window.addEventListener("focus", check, { signal: listeners.signal });
+  document.addEventListener("visibilitychange", check, { signal: listeners.signal });
+  return () => {
+    clearTimeout(timer);
+    listeners.abort();
+  };
+}
+
+function millisecondsToNextDay(): number {
+  const now = new Date();
+  const nextDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 0, 0, 0, AFTER_MIDNIGHT_MS);
+  return Math.max(nextDay.getTime() - now.getTime(), SHORTEST_WAIT_MS);
+}

@@ -1,0 +1,119 @@
+/** The task screens as the rest of the page sees them: who gets what from whom, and the way to the board and back. */
+
+import type { Tours } from "../onboarding/tours.ts";
+import type { Capabilities } from "../runtime/capabilities.ts";
+import type { Runtime } from "../runtime/runtime.ts";
+import { closeDialog } from "../ui/choice-dialog.ts";
+import { cancelDrag } from "../ui/drag.ts";
+import { closeDropdown } from "../ui/dropdown.ts";
+import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
+import type { TasksApi } from "./api.ts";
+import { type Board, createBoard, type TaskDetails, type WorkflowScreen } from "./board/board.ts";
+import { watchLocalDay } from "./local-day.ts";
+import { rememberOpener } from "./return-focus.ts";
+import { createTaskStore } from "./store.ts";
+
+export interface TrackerNeighbours {
+  api: TasksApi;
+  capabilities: Capabilities;
+  runtime: Pick<Runtime, "getState" | "handleApiError">;
+  tours?: Tours | undefined;
+}
+
+export type Tracker = ReturnType<typeof createTracker>;
+
+export function createTracker({ api, capabilities, runtime, tours }: TrackerNeighbours) {
+  const store = createTaskStore({ api, capabilities, runtime });
+  const openTaskActions = async () => {};
+  let board: Board | null = null;
+
+  /** Made when it is first looked at, and drawn only while somebody does. */
+  function openBoard(opener: Element | null = document.activeElement, { focusBack = true } = {}): Board | null {
+    if (!capabilities.allows("taskBoard")) return null;
+    tours?.leaveScreen("dashboard");
+    const returnFocus = rememberOpener(opener);
+    showScreen("tasksScreen", { fillsWindow: true, returnFocus, onEscape, onHide: leaveBoard });
+    document.body.classList.add("tasks-screen-open");
+    board ??= createBoard(screenElement("tasksScreen"), {
+      store,
+      details: NO_DETAILS,
+      workflow: NO_WORKFLOW,
+      openTaskActions,
+      tours,
+      goBack: closeBoard,
+    });
+    board.showBoard();
+    if (focusBack) requestAnimationFrame(board.focusBackButton);
+    return board;
+  }
+
+  /** Opens the board for the sake of something on it; when that is refused, the board itself is there to go on with. */
+  async function openOnBoard(opener: Element | null, open: (board: Board) => Promise<boolean>): Promise<boolean> {
+    const opened = openBoard(opener, { focusBack: false });
+    if (!opened) return false;
+    const isOpen = await open(opened);
+    if (!isOpen) requestAnimationFrame(opened.focusBackButton);
+    return isOpen;
+  }
+
+  async function closeBoard(): Promise<void> {
+    const isDashboardAllowed = capabilities.allows("dashboard");
+    await closeScreen("tasksScreen", isDashboardAllowed ? "dashboardScreen" : null);
+    if (!isScreenShown("dashboardScreen")) return;
+    tours?.notifyScreenReady("dashboard", { root: screenElement("dashboardScreen"), autoStart: true });
+  }
+
+  function onEscape(event: KeyboardEvent): void {
+    if (tours?.hasActiveTour()) return;
+    event.preventDefault();
+    if (!board?.handleEscape()) void closeBoard();
+  }
+
+  function leaveBoard(): void {
+    cancelDrag();
+    tours?.leaveScreen("kanban.board");
+    document.body.classList.remove("tasks-screen-open");
+  }
+
+  /** Nothing may ask for a decision that can't be carried out. What was typed stays where it is. */
+  function followCapabilities(): void {
+    if (capabilities.allows("taskBoard")) return;
+    closeDropdown();
+    closeDialog();
+    hideScreen("tasksScreen");
+  }
+
+  function draw(): void {
+    if (isScreenShown("tasksScreen")) board?.draw();
+  }
+
+  capabilities.subscribe(followCapabilities);
+  store.subscribe(draw);
+  watchLocalDay(draw);
+
+  return {
+    api,
+    store,
+    openBoard: (opener?: Element | null, options?: { focusBack?: boolean }) => openBoard(opener, options) !== null,
+    openTaskFromDashboard: async (taskId: string, opener?: Element | null) =>
+      taskId.trim() !== "" && openOnBoard(opener ?? null, (shown) => shown.openTask(taskId)),
+    openCreateFromDashboard: (opener?: Element | null) => openOnBoard(opener ?? null, (shown) => shown.openCreate()),
+    closeBoard,
+    isBoardOpen: () => isScreenShown("tasksScreen"),
+  };
+}
+
+// These two screens are still to come.
+const NO_DETAILS: TaskDetails = {
+  render() {},
+  openTask: async () => false,
+  openCreate: async () => false,
+  isOpen: () => false,
+  requestClose: async () => true,
+  handleEscape: () => false,
+};
+const NO_WORKFLOW: WorkflowScreen = {
+  element: document.createElement("section"),
+  update() {},
+  clearTransientState() {},
+};
