@@ -6,9 +6,12 @@ import type { Runtime } from "../runtime/runtime.ts";
 import { closeDialog } from "../ui/choice-dialog.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { closeDropdown } from "../ui/dropdown.ts";
+import { notify } from "../ui/notifications.ts";
 import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
+import { createTaskActions } from "./actions/task-actions.ts";
 import type { TasksApi } from "./api.ts";
 import { type Board, createBoard, type TaskDetails, type WorkflowScreen } from "./board/board.ts";
+import { createTaskCommands } from "./commands.ts";
 import { watchLocalDay } from "./local-day.ts";
 import { rememberOpener } from "./return-focus.ts";
 import { createTaskStore } from "./store.ts";
@@ -24,7 +27,8 @@ export type Tracker = ReturnType<typeof createTracker>;
 
 export function createTracker({ api, capabilities, runtime, tours }: TrackerNeighbours) {
   const store = createTaskStore({ api, capabilities, runtime });
-  const openTaskActions = async () => {};
+  const commands = createTaskCommands({ api, store, notify });
+  const openTaskActions = createTaskActions({ store, commands });
   let board: Board | null = null;
 
   /** Made when it is first looked at, and drawn only while somebody does. */
@@ -94,6 +98,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   return {
     api,
     store,
+    actions: { ...commands, openTaskActions },
     openBoard: (opener?: Element | null, options?: { focusBack?: boolean }) => openBoard(opener, options) !== null,
     openTaskFromDashboard: async (taskId: string, opener?: Element | null) =>
       taskId.trim() !== "" && openOnBoard(opener ?? null, (shown) => shown.openTask(taskId)),
