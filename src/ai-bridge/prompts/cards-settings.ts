@@ -29,7 +29,7 @@ export function readCardsSettings(settings: JsonObject, rules: SettingRules): Ch
     maxLinksPerCard,
     allowEmptyCardProposal,
     allowedOperations: readOperations(settings, allowEmptyCardProposal, rules),
-    goal: rules.requiredText("goal", LIMITS.maxGoalLength, "Укажите цель генерации карточек и ссылок."),
+    goal: rules.goal("Укажите цель генерации карточек и ссылок."),
     additionalGuidance: rules.text("additionalGuidance", LIMITS.maxAdditionalGuidanceLength),
   };
 }

@@ -1,7 +1,8 @@
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AdvisoryCardReference, ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate } from "../../gate/gate.ts";
 import type { CardsImportConstraints } from "../answers/cards-schema.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { createTokenRegistry, type TokenRegistry } from "../token-registry.ts";
 
 /** What a prompt for cards has promised, and which card each of its references stood for. */
@@ -22,7 +23,7 @@ export interface PromptContextPackage {
 export type PromptContexts = Pick<TokenRegistry<PromptContextPackage>, "create" | "read">;
 
 export interface PromptContextsOptions {
-  recoveryGate?: Pick<RecoveryGate, "assertAiBridgeAllowed">;
+  recoveryGate?: AiBridgeGate;
   now?: () => Date;
 }
 
@@ -45,11 +46,10 @@ export function createAiBridgeCardsPromptRegistryService({
       notFound: ["TOKEN_NOT_FOUND", "Prompt Context token не найден.", 404],
       expired: ["EXPIRED", "Prompt Context token истёк."],
     },
-    assertAllowed: (step) =>
-      recoveryGate.assertAiBridgeAllowed(
-        `ai_bridge_cards_prompt_context_${step}`,
-        step === "create" ? "aiBridgePrompt" : "aiBridgeImport",
-      ),
+    assertAllowed: (step) => {
+      const capability = step === "create" ? "aiBridgePrompt" : "aiBridgeImport";
+      assertAiBridgeAllowed(recoveryGate, `ai_bridge_cards_prompt_context_${step}`, capability);
+    },
     now,
   });
 }

@@ -10,7 +10,11 @@ import type { CardsImportConstraints } from "../answers/cards-schema.ts";
 import { defaultAiBridgeContextService } from "../context/service.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";
-import { defaultAiBridgeCardsPromptRegistryService, type PromptContexts } from "./prompt-contexts.ts";
+import {
+  createAiBridgeCardsPromptRegistryService,
+  defaultAiBridgeCardsPromptRegistryService,
+  type PromptContexts,
+} from "./prompt-contexts.ts";
 import { AiBridgePromptError, CODE_PREFIXES } from "./prompt-error.ts";
 import { createPromptResult, type PromptSizeLimits } from "./prompt-result.ts";
 import { type ValidatedPromptRequest, validateCardsPromptRequest, validateTaskPromptRequest } from "./request.ts";
@@ -29,7 +33,7 @@ export interface PromptServiceOptions {
 /** Writes the texts that the user carries to an assistant. All that stays is what the references of cards stand for. */
 export function createAiBridgePromptService(options: PromptServiceOptions = {}) {
   const { recoveryGate = processGate, contextService = defaultAiBridgeContextService } = options;
-  const { cardsPromptRegistry = defaultAiBridgeCardsPromptRegistryService } = options;
+  const { cardsPromptRegistry = registryBehind(options.recoveryGate) } = options;
   const limits = { ...AI_BRIDGE_PROMPT_LIMITS, ...options.promptLimits };
 
   /** The Safe Context as it is now, which must still be the one that the user has seen. */
@@ -106,6 +110,12 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
 }
 
 export const defaultAiBridgePromptService = createAiBridgePromptService();
+
+/** A gate of its own needs a registry that asks the same one. */
+function registryBehind(recoveryGate?: AiBridgeGate): PromptContexts {
+  if (!recoveryGate) return defaultAiBridgeCardsPromptRegistryService;
+  return createAiBridgeCardsPromptRegistryService({ recoveryGate });
+}
 
 type PreviewOf<Domain extends AiBridgeDomain> = Extract<ContextPreview, { context: { domain: Domain } }>;
 

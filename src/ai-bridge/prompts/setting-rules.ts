@@ -1,4 +1,5 @@
 import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
+import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
@@ -39,8 +40,8 @@ export function createSettingRules(domain: AiBridgeDomain, settings: JsonObject,
     refuse,
     text,
 
-    requiredText(name: string, maxLength: number, missing: string): string {
-      return text(name, maxLength) || refuse(name, missing, { code: "GOAL_REQUIRED" });
+    goal(missing: string): string {
+      return text("goal", AI_BRIDGE_PROMPT_LIMITS.maxGoalLength) || refuse("goal", missing, { code: "GOAL_REQUIRED" });
     },
 
     flag(name: string, fallback: boolean): boolean {

@@ -45,7 +45,7 @@ const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 export function readTaskSettings(settings: JsonObject, rules: SettingRules): CheckedTaskSettings {
   return {
     maxTasks: rules.count("maxTasks", LIMITS.defaultTaskCount, LIMITS.maxTaskCount),
-    goal: rules.requiredText("goal", LIMITS.maxGoalLength, "Укажите цель генерации задач."),
+    goal: rules.goal("Укажите цель генерации задач."),
     detailLevel: rules.word("detailLevel", DETAIL_LEVELS, "balanced"),
     decomposition: rules.word("decomposition", DECOMPOSITION_MODES, "when-helpful"),
     includeAcceptanceCriteria: rules.flag("includeAcceptanceCriteria", true),
