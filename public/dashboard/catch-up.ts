@@ -5,6 +5,7 @@ import { render } from "./render.ts";
 import { loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
 import { dashboard, isEditing } from "./state.ts";
+import { updateProjectsOfTasks } from "./task-projects.ts";
 
 /**
  * Quietly shows what another tab has changed since this one was looked at. Nothing happens while the user has something
@@ -38,7 +39,9 @@ async function showNewerConfig(): Promise<void> {
     const answer = await loadConfig();
     return isUnderWay() ? null : answer;
   });
-  if (isReplaced) render();
+  if (!isReplaced) return;
+  render();
+  updateProjectsOfTasks();
 }
 
 async function loadNewerTasks(revision: number | null | undefined): Promise<void> {

@@ -55,10 +55,17 @@ export async function changeProjects(
   }
 }
 
-const LIFECYCLE_CONFLICTS = ["TASKS_REVISION_CONFLICT", "CONFIG_CHECKSUM_CONFLICT", "PROJECT_LIFECYCLE_PREVIEW_STALE"];
+const NEWER_STATES = [
+  "TASKS_REVISION_CONFLICT",
+  "CONFIG_CHECKSUM_CONFLICT",
+  "PROJECT_LIFECYCLE_PREVIEW_STALE",
+  // The change may have been made, only its answer was lost.
+  "TASK_API_NETWORK_ERROR",
+  "TASK_API_RESPONSE_INVALID",
+];
 
-/** Loads both documents again when the change met a newer state of one of them. */
+/** Loads both documents again when at least one of them may be newer than the one that is shown. */
 async function refreshProjectLifecycleState(error: unknown): Promise<void> {
-  if (!LIFECYCLE_CONFLICTS.includes(errorCode(error) ?? "")) return;
+  if (!NEWER_STATES.includes(errorCode(error) ?? "")) return;
   await Promise.allSettled([reloadConfig(), updateTasks()]);
 }

@@ -7,6 +7,7 @@ import { render } from "./render.ts";
 import { loadConfig, saveConfig } from "./requests.ts";
 import { createSaveQueue } from "./save-queue.ts";
 import { dashboard, resetEditingState } from "./state.ts";
+import { updateProjectsOfTasks } from "./task-projects.ts";
 
 export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig });
 
@@ -35,6 +36,7 @@ export async function saveAndRender(
     showSaveFailure(error, drawFirst);
     throw error;
   }
+  updateProjectsOfTasks();
   await whenReleased(); // a button that is replaced while it is pressed would never get its click
   render();
   showStatus(message, "success");

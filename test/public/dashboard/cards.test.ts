@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Route } from "playwright-core";
+import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import { agreeToProjectChanges, openDashboard } from "./dashboard.ts";
+
+declare const TamselTasks: TaskScreens;
 
 const project = (status: string) => ({ kind: "project", projectMeta: { status, colour: "x" } });
 
@@ -44,6 +47,7 @@ test("a card's title, icon and project status are edited in place", async (conte
   await page.keyboard.press("Enter");
   await page.getByText("Иконка карточки сохранена").waitFor();
   assert.deepEqual([stored()?.title, stored()?.icon], ["Карточка 1", "🦔"]);
+  await page.waitForFunction(() => TamselTasks.store.getState().snapshot.projects[0]?.icon === "🦔");
 
   const picker = card.locator("summary");
   await picker.press("Enter");
