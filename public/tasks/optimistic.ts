@@ -74,6 +74,7 @@ export function applyOptimisticStatusOrder(draft: TaskSnapshot, orderedStatusIds
   for (const [index, id] of [...orderedStatusIds, ...terminalIds].entries()) {
     Object.assign(editRecord(draft.statuses, id) ?? {}, { position: (index + 1) * STATUS_POSITION_STEP });
   }
+  draft.statuses.sort((left, right) => left.position - right.position);
 }
 
 /** What the patch names takes the place of the old value, member by member. */
