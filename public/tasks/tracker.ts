@@ -42,6 +42,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
       store,
       details: NO_DETAILS,
       workflow: NO_WORKFLOW,
+      commands,
       openTaskActions,
       tours,
       goBack: closeBoard,

@@ -4,10 +4,12 @@ import { openKeyLayer } from "./key-layers.ts";
 export interface Drag {
   /** How many pixels the pointer travels before the press becomes a drag. */
   distance: number;
-  /** Gives the picture that follows the pointer. */
-  begin(): HTMLElement;
+  /** Gives the picture that follows the pointer, or null while it must not begin: the next move asks again. */
+  begin(): HTMLElement | null;
   /** The pointer has moved, or the page under it. */
   move(x: number, y: number): void;
+  /** Scrolls what lies under the pointer, once a frame; without it the page scrolls. True when something has moved. */
+  scroll?(x: number, y: number): boolean;
   /** Follows on `begin`, however the drag ends. */
   end(isDropped: boolean): void;
 }
@@ -60,7 +62,9 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
       end(false); // a redraw has taken it away since it was pressed
       return;
     }
-    press.preview = element("div", { class: "drag-preview", "aria-hidden": true }, drag.begin());
+    const picture = drag.begin();
+    if (!picture) return;
+    press.preview = element("div", { class: "drag-preview", "aria-hidden": true }, picture);
     press.preview.inert = true;
     document.body.append(press.preview);
     capturePointer(press.preview, pointerId);
@@ -69,7 +73,7 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
       if (key === "Escape") end(false);
       return key === "Escape";
     });
-    requestAnimationFrame(scrollPage);
+    requestAnimationFrame(scroll);
   }
 
   function update(): void {
@@ -77,12 +81,18 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
     if (press.preview) press.preview.style.translate = `${pointer.x}px ${pointer.y}px`;
   }
 
-  function scrollPage(): void {
+  function scroll(): void {
     if (listeners.signal.aborted) return;
-    const speed = getScrollSpeed(pointer.y, window.innerHeight);
+    if (drag.scroll?.(pointer.x, pointer.y)) update();
+    else if (!drag.scroll) scrollPage();
+    requestAnimationFrame(scroll);
+  }
+
+  function scrollPage(): void {
+    const height = window.innerHeight;
+    const speed = getAutoscrollSpeed(Math.min(Math.max(pointer.y, 0), height), 0, height);
     // What is pressed near an edge can be drawn away from it without the page running along.
     if (Math.sign(speed) === Math.sign(pointer.y - startY)) window.scrollBy(0, speed);
-    requestAnimationFrame(scrollPage);
   }
 
   function end(isDropped: boolean): void {
@@ -110,10 +120,10 @@ function capturePointer(element: HTMLElement, pointerId: number): void {
 const EDGE = 56;
 const MAX_SPEED = 18;
 
-/** Pixels for each frame, the more the closer the pointer is to the upper or lower edge. */
-function getScrollSpeed(position: number, end: number): number {
-  const speedAt = (depth: number) => Math.ceil(MAX_SPEED * (1 - Math.max(depth, 0) / EDGE));
-  if (position < EDGE) return -speedAt(position);
-  if (position > end - EDGE) return speedAt(end - position);
-  return 0;
+/** Pixels for each frame, the more the closer the position is to the start or the end of what scrolls. */
+export function getAutoscrollSpeed(position: number, start: number, end: number): number {
+  const speedAt = (depth: number) => Math.ceil(MAX_SPEED * (1 - depth / EDGE));
+  if (position < start || position > end) return 0;
+  if (position < start + EDGE) return -speedAt(position - start);
+  return position > end - EDGE ? speedAt(end - position) : 0;
 }

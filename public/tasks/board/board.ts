@@ -4,7 +4,9 @@ import type { Tours } from "../../onboarding/tours.ts";
 import { cancelDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
 import { headerKit } from "../../ui/header-kit.ts";
+import type { TaskCommands } from "../commands.ts";
 import type { TaskStore, TaskStoreState } from "../store.ts";
+import { watchCardDrags } from "./card-drag.ts";
 import { createFocusKeeper } from "./focus-keeper.ts";
 import { createBoardHeader } from "./header.ts";
 import { createKanbanView } from "./kanban-view.ts";
@@ -34,6 +36,7 @@ export interface BoardNeighbours {
   store: TaskStore;
   details: TaskDetails;
   workflow: WorkflowScreen;
+  commands: Pick<TaskCommands, "executeMove">;
   openTaskActions(taskId: string): Promise<void>;
   tours?: Tours | undefined;
   goBack(): void;
@@ -45,7 +48,7 @@ const WAIT_MS = 300;
 export type Board = ReturnType<typeof createBoard>;
 
 export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
-  const { store, details, workflow, openTaskActions, tours, goBack } = neighbours;
+  const { store, details, workflow, commands, openTaskActions, tours, goBack } = neighbours;
   const header = createBoardHeader(root, tours);
   const views = { board: createKanbanView(store), trash: createTrashView(store), workflow };
   const body = element("div", { class: "tasks-board-body" });
@@ -55,12 +58,14 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
 
   root.prepend(headerKit.createBrand({ scope: "kanban" }) ?? "", header.element, body);
   const keepFocus = createFocusKeeper(root);
+  watchCardDrags(root, { store, moveTask: commands.executeMove });
 
   /** Brings the screen in line with the tasks. */
   function draw(): void {
     const state = store.getState();
     const isBusy = state.mutation.pending || state.phase === "loading";
     noteWaiting(isBusy);
+    cancelDrag(); // the cards may stand elsewhere in a moment
     if (viewMode === "trash" && state.snapshot.settings.board?.trashDisplayMode === "column") viewMode = "board";
     keepFocus(() => {
       header.update(state, viewMode, isWaiting);
