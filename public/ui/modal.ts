@@ -67,12 +67,13 @@ function handleKey(event: KeyboardEvent, dialog: HTMLElement, onDismiss: () => v
   return !dialog.contains(event.target as Node);
 }
 
-function keepFocusInside(event: KeyboardEvent, dialog: HTMLElement): void {
+/** Lets Tab go round inside a dialog. */
+export function keepFocusInside(event: KeyboardEvent, dialog: HTMLElement): void {
   const controls = focusableIn(dialog);
   const first = controls[0];
   const last = controls.at(-1);
   const active = document.activeElement;
-  const leaves = !dialog.contains(active) || active === (event.shiftKey ? first : last);
+  const leaves = !dialog.contains(active) || [dialog, event.shiftKey ? first : last].includes(active as HTMLElement);
   if (!leaves) return;
   event.preventDefault();
   (event.shiftKey && dialog.contains(active) ? last : first)?.focus();
