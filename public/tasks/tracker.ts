@@ -10,8 +10,9 @@ import { notify } from "../ui/notifications.ts";
 import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
 import type { TasksApi } from "./api.ts";
-import { type Board, createBoard, type TaskDetails, type WorkflowScreen } from "./board/board.ts";
+import { type Board, createBoard, type WorkflowScreen } from "./board/board.ts";
 import { createTaskCommands } from "./commands.ts";
+import { createTaskDetails } from "./details/details.ts";
 import { watchLocalDay } from "./local-day.ts";
 import { rememberOpener } from "./return-focus.ts";
 import { createTaskStore } from "./store.ts";
@@ -38,9 +39,10 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     const returnFocus = rememberOpener(opener);
     showScreen("tasksScreen", { fillsWindow: true, returnFocus, onEscape, onHide: leaveBoard });
     document.body.classList.add("tasks-screen-open");
-    board ??= createBoard(screenElement("tasksScreen"), {
+    const root = screenElement("tasksScreen");
+    board ??= createBoard(root, {
       store,
-      details: NO_DETAILS,
+      details: createTaskDetails(root, { store, commands, onClose: draw }),
       workflow: NO_WORKFLOW,
       commands,
       openTaskActions,
@@ -109,15 +111,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   };
 }
 
-// These two screens are still to come.
-const NO_DETAILS: TaskDetails = {
-  render() {},
-  openTask: async () => false,
-  openCreate: async () => false,
-  isOpen: () => false,
-  requestClose: async () => true,
-  handleEscape: () => false,
-};
+// This screen is still to come.
 const NO_WORKFLOW: WorkflowScreen = {
   element: document.createElement("section"),
   update() {},

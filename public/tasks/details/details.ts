@@ -1,0 +1,183 @@
+import type { TaskRecord } from "../../../model/tasks/state.ts";
+import { confirm } from "../../ui/choice-dialog.ts";
+import { notify } from "../../ui/notifications.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
+import type { TaskStore } from "../store.ts";
+import { formatTaskKey } from "../task-texts.ts";
+import { createAttachmentCommands } from "./attachment-commands.ts";
+import { createDraft, createEmptyDraft, hasDraftChanges, type TaskDraft } from "./draft.ts";
+import { findStatusForNewTask, followStore, turnIntoNewTask } from "./follow-store.ts";
+import { createPanel } from "./panel.ts";
+import { listenToPanel } from "./panel-events.ts";
+import { createSaving, type DetailsCommands } from "./saving.ts";
+import type { PanelOwner, Session } from "./session.ts";
+import type { DetailsView } from "./view.ts";
+
+export interface DetailsSurroundings {
+  store: TaskStore;
+  commands: DetailsCommands;
+  /** Hears that the panel for a new task is gone: the store does not know of it. */
+  onClose(): void;
+}
+
+type CloseOptions = { restoreFocus?: boolean };
+
+/** The panel in which a task is read and edited, and a new one written, over the screen of the board. */
+export function createTaskDetails(root: HTMLElement, { store, commands, onClose }: DetailsSurroundings) {
+  let session: Session | null = null;
+  /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
+  let snapshot: TaskSnapshot = store.getState().snapshot;
+  let closeQuestion: Promise<boolean> | null = null;
+
+  const owner: PanelOwner = { getSession: () => session, getSnapshot: () => snapshot, isPending, draw, close };
+  const saving = createSaving(owner, { store, commands, openSaved });
+  const attachments = createAttachmentCommands(owner, commands);
+  const stopListening = listenToPanel(root, owner, { ...saving, ...attachments, requestClose });
+
+  function isPending(): boolean {
+    return saving.isSending() || store.getState().mutation.pending;
+  }
+
+  function draw(): void {
+    if (!session) return;
+    const { task, draft } = session;
+    if (task && !store.getState().mutation.pending) draft.statusId = task.statusId;
+    session.panel.update({ ...session, snapshot, progress: getProgress(store) });
+  }
+
+  function open(task: TaskRecord | null, draft: TaskDraft, baseline: TaskDraft, opener: Element | null): Session {
+    const panel = createPanel(task === null);
+    if (session) {
+      panel.element.classList.add("is-continued");
+      session.panel.element.replaceWith(panel.element);
+    } else {
+      root.append(panel.element);
+    }
+    session = { task, draft, baseline, message: "", blockingDates: [], panel, opener };
+    draw();
+    panel.focusField("title");
+    return session;
+  }
+
+  function openSaved(task: TaskRecord, opener: Element | null): void {
+    open(task, createDraft(task), createDraft(task), opener);
+    store.setSelectedTaskId(task.id);
+  }
+
+  function close({ restoreFocus = true }: CloseOptions = {}): void {
+    if (!session) return;
+    const { panel, opener, task } = session;
+    session = null;
+    panel.element.remove();
+    if (task) store.setSelectedTaskId(null);
+    else onClose();
+    if (restoreFocus) requestAnimationFrame(() => findOpener(root, opener, task)?.focus({ preventScroll: true }));
+  }
+
+  async function requestClose(options: CloseOptions = {}): Promise<boolean> {
+    if (!session) return true;
+    if (isPending()) {
+      notify("Дождитесь завершения текущего сохранения.", { tone: "warning", icon: "…" });
+      return false;
+    }
+    if (!hasDraftChanges(session)) {
+      close(options);
+      return true;
+    }
+    closeQuestion ??= askToClose(session, options).finally(() => {
+      closeQuestion = null;
+    });
+    return closeQuestion;
+  }
+
+  async function askToClose({ task }: Session, options: CloseOptions): Promise<boolean> {
+    const isConfirmed = await confirm({
+      eyebrow: task ? formatTaskKey(task) : "Новый task",
+      title: "Закрыть без сохранения?",
+      text: "Несохранённые изменения названия, описания, дат, проектов или вложений будут потеряны.",
+      confirmLabel: "Закрыть без сохранения",
+      description: "Вернуться к Kanban",
+      danger: true,
+    });
+    if (isConfirmed) close(options);
+    else session?.panel.focusField("title");
+    return session === null;
+  }
+
+  /** Whether another task may take the panel. */
+  async function makeRoom(): Promise<boolean> {
+    if (isPending() || (session && !(await requestClose({ restoreFocus: false })))) return false;
+    snapshot = store.getState().snapshot;
+    return true;
+  }
+
+  return {
+    /** Brings the panel in line with the store, after each of its changes. */
+    render(): void {
+      const { snapshot: current, ui } = store.getState();
+      if (current.revision !== null) snapshot = current;
+      const selected = ui.selectedTaskId === null ? null : store.getTask(ui.selectedTaskId);
+      const isOther = selected !== null && selected.id !== session?.task?.id;
+      if (isOther && !(session && hasDraftChanges(session))) openSaved(selected, document.activeElement);
+      if (!session) return;
+
+      const outcome = followStore(session, store);
+      if (outcome === "gone") close({ restoreFocus: false });
+      if (outcome === "lost") {
+        const { draft, baseline } = turnIntoNewTask(session.draft, snapshot);
+        open(null, draft, baseline, session.opener).message =
+          "Task больше не существует. Введённое осталось здесь: его можно сохранить как новый task.";
+      }
+      draw();
+    },
+
+    /** True when the panel now shows that task. */
+    async openTask(taskId: string, opener: Element | null = document.activeElement): Promise<boolean> {
+      if (!(await makeRoom())) return false;
+      const task = store.getTask(taskId);
+      if (task) openSaved(task, opener);
+      else notify("Task больше не существует в текущем состоянии.", { tone: "warning", icon: "!" });
+      return task !== null;
+    },
+
+    /** True when the panel now waits for a new task. */
+    async openCreate(wantedStatusId: string | null = null, opener: Element | null = document.activeElement) {
+      if (!(await makeRoom())) return false;
+      const statusId = findStatusForNewTask(snapshot, wantedStatusId);
+      if (statusId === null) {
+        notify("Нет доступного статуса для нового task.", { tone: "warning", icon: "!" });
+        return false;
+      }
+      open(null, createEmptyDraft(snapshot, statusId), createEmptyDraft(snapshot, statusId), opener);
+      return true;
+    },
+
+    isOpen: (): boolean => session !== null,
+    requestClose,
+
+    /** True when the key was meant for the panel. */
+    handleEscape(): boolean {
+      if (session) void requestClose();
+      return session !== null;
+    },
+
+    destroy(): void {
+      stopListening();
+      session?.panel.element.remove();
+      session = null;
+    },
+  };
+}
+
+function getProgress(store: TaskStore): DetailsView["progress"] {
+  const { mutation, snapshot } = store.getState();
+  if (mutation.pending) return mutation.action === "create" ? "creating" : "saving";
+  return snapshot.revision === null ? "unloaded" : "ready";
+}
+
+/** The element that opened the panel or, when a redraw has taken it away, the one in its place. */
+function findOpener(root: HTMLElement, opener: Element | null, task: TaskRecord | null): HTMLElement | null {
+  if (opener?.isConnected) return opener as HTMLElement;
+  const place = task ? `[data-task-open][data-task-id="${task.id}"]` : '[data-tasks-board-action="create-task"]';
+  return root.querySelector<HTMLElement>(place);
+}

@@ -1,0 +1,53 @@
+/** How an open panel keeps up with tasks that change elsewhere. Nothing that the user typed is lost to them. */
+
+import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
+import type { TaskStore } from "../store.ts";
+import { createDraft, createEmptyDraft, hasDraftChanges, type TaskDraft } from "./draft.ts";
+import { followTask } from "./follow-task.ts";
+import type { Editing } from "./view.ts";
+
+/**
+ * Takes over what is new in the store. "gone": the task is no longer there or no longer selected, and nothing is lost
+ * with the panel; "lost": the task is no longer there, but something was typed about it.
+ */
+export function followStore(editing: Editing, store: TaskStore): "followed" | "gone" | "lost" {
+  const { phase, mutation, snapshot, ui } = store.getState();
+  // Without tasks nothing can be told, and what is shown before it is saved may still be taken back.
+  if (mutation.pending || (phase !== "ready" && phase !== "empty")) return "followed";
+
+  if (editing.task === null) {
+    editing.draft.statusId = findStatusForNewTask(snapshot, editing.draft.statusId);
+  } else {
+    const task = store.getTask(editing.task.id);
+    const isChanged = hasDraftChanges(editing);
+    if (!isChanged && (!task || ui.selectedTaskId === null)) return "gone";
+    if (!task) return "lost";
+    if (task !== editing.task) {
+      const now = createDraft(task);
+      editing.draft = followTask(editing.draft, editing.baseline, now);
+      editing.baseline = now;
+      editing.task = task;
+    }
+  }
+  // A project that has just been linked and is no longer listed could not be unlinked any more.
+  const linkable = new Set([...snapshot.projects.map(({ id }) => id), ...editing.baseline.projectIds]);
+  editing.draft.projectIds = editing.draft.projectIds.filter((id) => linkable.has(id));
+  return "followed";
+}
+
+/** Keeps what was typed about a deleted task, as far as a new one can have it. */
+export function turnIntoNewTask(draft: TaskDraft, snapshot: TaskSnapshot): { draft: TaskDraft; baseline: TaskDraft } {
+  const statusId = findStatusForNewTask(snapshot, draft.statusId);
+  const linkable = new Set(snapshot.projects.filter(({ detached }) => !detached).map(({ id }) => id));
+  const projectIds = draft.projectIds.filter((id) => linkable.has(id));
+  const attachments = draft.attachments.map(({ id: _, ...attachment }) => attachment);
+  return { draft: { ...draft, statusId, projectIds, attachments }, baseline: createEmptyDraft(snapshot, statusId) };
+}
+
+/** The wanted status when tasks can be created there, else the default one. */
+export function findStatusForNewTask(snapshot: TaskSnapshot, wantedId: string | null): string | null {
+  const find = (wanted: string | null | undefined) => snapshot.statuses.find(({ id }) => id === wanted);
+  const wanted = find(wantedId);
+  if (wanted && wanted.enabled !== false && wanted.terminalType !== "trash") return wanted.id;
+  return (find(snapshot.settings.defaultStatusId) ?? getWorkingStatuses(snapshot)[0])?.id ?? null;
+}

@@ -1,0 +1,103 @@
+import {
+  type AttachmentType,
+  DATE_FIELDS,
+  type DateField,
+  type Priority,
+  type ProjectColor,
+} from "../../../model/tasks/state.ts";
+import { keepFocusInside } from "../../ui/modal.ts";
+import type { createAttachmentCommands } from "./attachment-commands.ts";
+import type { createSaving } from "./saving.ts";
+import type { PanelOwner, Session } from "./session.ts";
+
+type PanelCommands = ReturnType<typeof createSaving> &
+  ReturnType<typeof createAttachmentCommands> & { requestClose(): Promise<boolean> };
+
+type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+/** Gives what is clicked and typed in the panel to those who do it. Returns what ends it. */
+export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: PanelCommands): () => void {
+  const actions: Readonly<Record<string, (session: Session, button: DOMStringMap) => unknown>> = {
+    close: () => commands.requestClose(),
+    save: commands.saveTask,
+    create: (session) => commands.createTask(session),
+    "create-open": (session) => commands.createTask(session, { openAfter: true }),
+    move: commands.moveTask,
+    "attachment-add-url": commands.addUrlAttachment,
+    "attachment-add-file": (session) => commands.selectLocalAttachment(session, "local_file"),
+    "attachment-add-folder": (session) => commands.selectLocalAttachment(session, "local_folder"),
+    "attachment-pick": (session, { attachmentType, attachmentKey }) =>
+      commands.selectLocalAttachment(session, attachmentType as AttachmentType, attachmentKey),
+    "attachment-remove": (session, { attachmentKey = "" }) => commands.removeAttachment(session, attachmentKey),
+    "attachment-open": (session, { attachmentKey = "" }) => commands.openLocalAttachment(session, attachmentKey),
+  };
+
+  /** What is known of a draft changes with every key; what the store knows does not. */
+  function type(session: Session, { value, dataset }: Control): void {
+    const { draft } = session;
+    const attachment = draft.attachments.find(({ draftKey }) => draftKey === dataset.attachmentKey);
+    const field = dataset.taskDetailsField;
+    if (field === "title" || field === "description") draft[field] = value;
+    if (field === "attachmentTitle" && attachment) attachment.title = value;
+    if (field === "attachmentTarget" && attachment) attachment.target = value;
+    showTyped(session);
+  }
+
+  function change(session: Session, control: Control): void {
+    const { value, dataset } = control;
+    const { draft } = session;
+    const field = dataset.taskDetailsField;
+    if (field === "statusId") draft.statusId = value;
+    if (field === "priority") void commands.changePriority(session, value as Priority);
+    if (field === "projectColor") {
+      void commands.changeProjectColor(session, dataset.projectId ?? "", value as ProjectColor);
+    }
+    if (field === "projectId") linkProject(session, control as HTMLInputElement);
+    if (DATE_FIELDS.includes(field as DateField)) draft.dates[field as DateField] = value || null;
+    showTyped(session);
+  }
+
+  function linkProject({ draft }: Session, box: HTMLInputElement): void {
+    const linked = new Set(draft.projectIds);
+    if (box.checked) linked.add(box.value);
+    else linked.delete(box.value);
+    const projects = owner.getSnapshot().projects.map(({ id }) => id);
+    draft.projectIds = projects.filter((id) => linked.has(id));
+    box.closest(".tasks-details-project-row")?.classList.toggle("is-selected", box.checked);
+  }
+
+  function showTyped(session: Session): void {
+    session.message = "";
+    session.panel.updateButtons(session);
+  }
+
+  const listeners = new AbortController();
+  /** A text selected with a pointer that slips out of the panel ends in a click beside it. */
+  let pressed: EventTarget | null = null;
+  function listen<Type extends "mousedown" | "click" | "input" | "change" | "keydown">(
+    name: Type,
+    react: (session: Session, event: HTMLElementEventMap[Type], target: HTMLElement) => void,
+  ): void {
+    const hear = (event: HTMLElementEventMap[Type]) => {
+      const session = owner.getSession();
+      const target = event.target as HTMLElement;
+      if (session?.panel.element.contains(target)) react(session, event, target);
+    };
+    root.addEventListener(name, hear, { signal: listeners.signal });
+  }
+  listen("mousedown", (_session, _event, target) => {
+    pressed = target;
+  });
+  listen("click", (session, _event, target) => {
+    const button = target.closest<HTMLElement>("[data-task-details-action]");
+    const isBeside = target === session.panel.element && pressed === target;
+    if (isBeside) void commands.requestClose();
+    else if (button) void actions[button.dataset.taskDetailsAction ?? ""]?.(session, button.dataset);
+  });
+  listen("input", (session, _event, target) => type(session, target as Control));
+  listen("change", (session, _event, target) => change(session, target as Control));
+  listen("keydown", ({ panel }, event) => {
+    if (event.key === "Tab") keepFocusInside(event, panel.dialog);
+  });
+  return () => listeners.abort();
+}

@@ -1,0 +1,129 @@
+import type { DateField } from "../../../model/tasks/state.ts";
+import { createIconButton } from "../../ui/buttons.ts";
+import { closeDropdown } from "../../ui/dropdown.ts";
+import { element } from "../../ui/element.ts";
+import { formatTaskKey } from "../task-texts.ts";
+import { createAttachmentEditor } from "./attachments.ts";
+import { DATES } from "./choices.ts";
+import { createAction } from "./controls.ts";
+import { hasExplicitChanges } from "./draft.ts";
+import { createPlanning } from "./planning.ts";
+import { createProjectEditor } from "./projects.ts";
+import { createStatusField } from "./status-field.ts";
+import { createTaskFacts } from "./task-facts.ts";
+import { createTextFields } from "./text-fields.ts";
+import type { DraftProblem } from "./validate-draft.ts";
+import type { DetailsView, Editing } from "./view.ts";
+
+const NOTICES: Readonly<Record<DetailsView["progress"], string>> = {
+  ready: "",
+  creating: "Создаём task…",
+  saving: "Сохраняем изменения…",
+  unloaded: "Задачи сейчас не загружены. Введённое остаётся здесь: попробуйте сохранить ещё раз.",
+};
+
+export type DetailsPanel = ReturnType<typeof createPanel>;
+
+/** The details of a task, or the form for a new one, over the right side of the board. */
+export function createPanel(isNew: boolean) {
+  const eyebrow = element("p", { class: "eyebrow" });
+  const close = createIconButton("×", "Закрыть Task Details");
+  close.dataset.taskDetailsAction = "close";
+  const notice = element("p", { class: "tasks-details-notice", role: "status" });
+  const status = createStatusField();
+  const sections = [createTextFields(), status, createPlanning(isNew), createProjectEditor(), createAttachmentEditor()];
+  const message = element("p", { class: "tasks-details-validation", role: "alert" });
+  const facts = createTaskFacts();
+  const save = createAction(isNew ? "create-open" : "save", isNew ? "Создать и открыть" : "Сохранить", {
+    className: "button button-primary",
+  });
+  // One switch for every control, which leaves each its own state.
+  const controls = element(
+    "fieldset",
+    { class: "tasks-details-controls" },
+    element(
+      "header",
+      { class: "tasks-details-header" },
+      element(
+        "div",
+        {},
+        eyebrow,
+        element("h2", { class: "dialog-title", id: "tasksDetailsTitle" }, isNew ? "Создать task" : "Task Details"),
+      ),
+      close,
+    ),
+    notice,
+    element(
+      "div",
+      { class: "tasks-details-body" },
+      ...sections.map((section) => section.element),
+      message,
+      facts.element,
+    ),
+    element(
+      "footer",
+      { class: "tasks-details-footer" },
+      createAction("close", isNew ? "Отмена" : "Закрыть"),
+      isNew && createAction("create", "Создать"),
+      save,
+    ),
+  );
+  const dialog = element(
+    "section",
+    { class: "tasks-details-panel", role: "dialog", "aria-modal": true, "aria-labelledby": "tasksDetailsTitle" },
+    controls,
+  );
+  dialog.tabIndex = -1;
+  const backdrop = element("div", { class: "tasks-details-backdrop", "data-task-details-action": "backdrop" }, dialog);
+  let shown: DetailsView;
+  let focusedBefore: HTMLElement | null = null;
+
+  /** While something is being saved nothing can be touched; then the user goes on where they were. */
+  function setWaiting(isWaiting: boolean): void {
+    if (controls.disabled === isWaiting) return;
+    if (isWaiting) {
+      closeDropdown();
+      focusedBefore = dialog.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+      if (focusedBefore) dialog.focus({ preventScroll: true });
+    }
+    controls.disabled = isWaiting;
+    if (!isWaiting && document.activeElement === dialog) focusedBefore?.focus({ preventScroll: true });
+  }
+
+  /** Follows every key typed: all else is drawn only when something but the text has changed. */
+  function updateButtons(editing: Editing): void {
+    shown = { ...shown, ...editing };
+    status.update(shown);
+    save.disabled = shown.task !== null && !hasExplicitChanges(shown);
+    message.textContent = shown.message;
+    message.hidden = shown.message === "";
+  }
+
+  return {
+    element: backdrop,
+    dialog,
+    updateButtons,
+
+    update(view: DetailsView): void {
+      shown = view;
+      eyebrow.textContent = view.task ? formatTaskKey(view.task) : "Новая задача";
+      notice.textContent = NOTICES[view.progress];
+      notice.hidden = view.progress === "ready";
+      notice.classList.toggle("is-warning", view.progress === "unloaded");
+      for (const section of [...sections, facts]) section.update(view);
+      updateButtons(view);
+      setWaiting(view.progress === "creating" || view.progress === "saving");
+    },
+
+    /** A date of which only a part is typed counts as none: without this it would be lost unseen. */
+    findUnfinishedDate(): DraftProblem | null {
+      const field = dialog.querySelector<HTMLInputElement>('input[type="date"]:invalid')?.dataset.taskDetailsField;
+      return field ? { message: `${DATES[field as DateField].label}: укажите дату полностью.`, field } : null;
+    },
+
+    focusField(field: string, draftKey?: string): void {
+      const row = draftKey === undefined ? "" : `[data-attachment-key="${CSS.escape(draftKey)}"]`;
+      dialog.querySelector<HTMLElement>(`[data-task-details-field="${field}"]${row}`)?.focus();
+    },
+  };
+}

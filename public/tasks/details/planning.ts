@@ -1,0 +1,59 @@
+import { DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
+import { element } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import { placeChildren } from "../../ui/slots.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
+import { PRIORITY_LABELS } from "../task-texts.ts";
+import { DATES, PRIORITY_DESCRIPTIONS } from "./choices.ts";
+import { createChoice, createField, createInput, createSection, showText } from "./controls.ts";
+import type { Section } from "./view.ts";
+
+/** Priority and dates. */
+export function createPlanning(isNew: boolean): Section {
+  const priority = createChoice("priority", "details");
+  const dates = DATE_FIELDS.map((name) => ({ name, ...createDateField(name) }));
+  const dateRow = element("div", { class: "tasks-details-dates" });
+  const note = element(
+    "p",
+    { class: "field-hint" },
+    "Все типы дат отключены в workflow → настройках планирования. Сохранённые даты не удалены.",
+  );
+  const hint = isNew ? "Используются стандартные настройки Task Tracker" : "Приоритет сохраняется сразу";
+  return {
+    element: createSection("Планирование", hint, createField("Приоритет", priority.element), dateRow, note),
+    update({ draft, snapshot, blockingDates }) {
+      priority.show(
+        PRIORITIES.map((value) => [value, `${PRIORITY_LABELS[value]} — ${PRIORITY_DESCRIPTIONS[value]}`]),
+        draft.priority,
+      );
+      const shown = dates.filter(({ name }) => isDateEnabled(snapshot, name) || blockingDates.includes(name));
+      for (const { name, update } of shown) update(draft.dates[name], snapshot);
+      placeChildren(
+        dateRow,
+        shown.map((date) => date.element),
+      );
+      note.hidden = shown.length > 0;
+    },
+  };
+}
+
+export function isDateEnabled({ settings }: TaskSnapshot, field: DateField): boolean {
+  return settings.dateFields?.[field]?.enabled !== false;
+}
+
+function createDateField(name: DateField) {
+  const { label, icon: glyph } = DATES[name];
+  const input = createInput(name, { type: "date" });
+  input.min = "0100-01-01";
+  input.max = "9999-12-31"; // without it the year takes six digits
+  const milestone = element("span");
+  return {
+    element: createField(label, input, icon(glyph), milestone),
+    update(date: string | null, { settings, statuses }: TaskSnapshot) {
+      showText(input, date ?? "");
+      const milestoneId = settings.dateFields?.[name]?.milestoneStatusId;
+      const status = statuses.find(({ id }) => id === milestoneId);
+      milestone.textContent = ` Контрольный статус: ${status?.label ?? "не настроен"}`;
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import { element } from "../../ui/element.ts";
+import { createField, createInput, showText } from "./controls.ts";
+import { MAX_TITLE_LENGTH } from "./validate-draft.ts";
+import type { Section } from "./view.ts";
+
+export function createTextFields(): Section {
+  const title = createInput("title", { placeholder: "Например: Подготовить отчёт за месяц" });
+  title.required = true;
+  title.maxLength = MAX_TITLE_LENGTH;
+  const description = element("textarea", {
+    class: "input",
+    placeholder: "Контекст, ожидаемый результат и важные детали задачи",
+    "data-task-details-field": "description",
+  });
+  description.rows = 7;
+  return {
+    element: element(
+      "div",
+      { class: "tasks-details-fields" },
+      createField("Название", title),
+      createField("Описание", description),
+    ),
+    update({ draft }) {
+      showText(title, draft.title);
+      showText(description, draft.description);
+    },
+  };
+}

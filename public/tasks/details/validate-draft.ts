@@ -1,0 +1,57 @@
+import { findDatesOutOfOrder } from "../../../model/tasks/dates.ts";
+import { DATE_FIELDS, type DateField } from "../../../model/tasks/state.ts";
+import { ATTACHMENTS } from "./choices.ts";
+import type { AttachmentDraft, TaskDraft } from "./draft.ts";
+
+export const MAX_TITLE_LENGTH = 200;
+
+export interface DraftProblem {
+  message: string;
+  /** The control to be mended, by its `data-task-details-field`. */
+  field?: string;
+  /** The row that it stands in. */
+  draftKey?: string;
+  /** The dates that contradict one another. */
+  dates?: DateField[];
+}
+
+/** The first thing that keeps the draft from being saved. */
+export function findProblem(draft: TaskDraft): DraftProblem | null {
+  const title = draft.title.trim();
+  if (title === "") return { message: "Введите название Task.", field: "title" };
+  if (title.length > MAX_TITLE_LENGTH) {
+    return { message: "Название Task не должно быть длиннее 200 символов.", field: "title" };
+  }
+  return findDateProblem(draft.dates) ?? draft.attachments.map(findAttachmentProblem).find(Boolean) ?? null;
+}
+
+export function isSafeHttpUrl(text: string): boolean {
+  const address = text.trim();
+  return URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
+}
+
+function findDateProblem(dates: TaskDraft["dates"]): DraftProblem | null {
+  const pair = findDatesOutOfOrder(dates);
+  if (!pair) return null;
+  const isWithoutDueDate = dates.dueDate === null;
+  return {
+    message: isWithoutDueDate
+      ? "Дата начала не может быть позже даты выпуска."
+      : "Даты должны идти в порядке: дата начала ≤ срок ≤ дата выпуска.",
+    dates: DATE_FIELDS.filter((field) => pair.includes(field)),
+  };
+}
+
+function findAttachmentProblem({ draftKey, type, title, target }: AttachmentDraft): DraftProblem | null {
+  const { label } = ATTACHMENTS[type];
+  if (target.trim() === "") return { message: `${label}: укажите target.`, field: "attachmentTarget", draftKey };
+  if (title.trim().length > MAX_TITLE_LENGTH) {
+    const message = `${label}: название не должно быть длиннее 200 символов.`;
+    return { message, field: "attachmentTitle", draftKey };
+  }
+  if (type === "url" && !isSafeHttpUrl(target)) {
+    const message = "URL attachment должен содержать корректный HTTP или HTTPS адрес.";
+    return { message, field: "attachmentTarget", draftKey };
+  }
+  return null;
+}

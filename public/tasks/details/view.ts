@@ -1,0 +1,27 @@
+import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
+import type { TaskDraft } from "./draft.ts";
+
+/** What is typed into an open panel, and what it started from. */
+export interface Editing {
+  /** Null while a new task is written. */
+  task: TaskRecord | null;
+  draft: TaskDraft;
+  baseline: TaskDraft;
+  /** What is wrong with the draft, or has happened to its task. */
+  message: string;
+  /** Date fields that are switched off but keep the draft from being saved. */
+  blockingDates: DateField[];
+}
+
+/** All that the details panel shows. */
+export interface DetailsView extends Editing {
+  snapshot: TaskSnapshot;
+  /** While something is being created or saved, nothing can be changed. */
+  progress: "ready" | "creating" | "saving" | "unloaded";
+}
+
+export interface Section {
+  element: HTMLElement;
+  update(view: DetailsView): void;
+}
