@@ -1,24 +1,28 @@
-import type { DuplicateFinding, ImportMode, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import type {
+  DuplicateFinding,
+  ImportMode,
+  NormalizedImportTask,
+  TaskImportRow,
+} from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import { compareTexts, createIssue } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";
-import { collectPairs, diceScore, normalizeTitle } from "./title-similarity.ts";
-
-type CandidatePlace = Pick<
-  DuplicateFinding,
-  "candidateType" | "candidateSourceIndex" | "candidateTaskId" | "candidateTaskNumber" | "candidateTitle"
->;
+import { findCloseTitles, normalizeTitle } from "./title-similarity.ts";
 
 /** A task as far as another one can be the same. */
 interface ComparedTask {
   normalizedTitle: string;
-  titlePairs: Uint32Array;
   projectIds: string[];
   /** Of the enabled fields, in their order; empty for none. */
   dates: string[];
-  place: CandidatePlace;
 }
+
+/** What a finding says of the task that was found. */
+type Candidate = Pick<
+  DuplicateFinding,
+  "candidateType" | "candidateSourceIndex" | "candidateTaskId" | "candidateTaskNumber" | "candidateTitle"
+>;
 
 const { similarTitleThreshold, maxSimilarFindings, maxSimilarFindingsPerTask } = AI_BRIDGE_IMPORT_LIMITS;
 
@@ -28,48 +32,35 @@ export function detectDuplicates(
   existingTasks: TaskRecord[],
   enabledDateFields: DateField[],
 ): DuplicateFinding[] {
-  const prepare = (
-    title: string,
-    projectIds: string[],
-    dates: Partial<Record<DateField, string | null>>,
-    place: Partial<CandidatePlace> & Pick<CandidatePlace, "candidateType">,
-  ): ComparedTask => {
-    const normalizedTitle = normalizeTitle(title);
-    return {
-      normalizedTitle,
-      titlePairs: collectPairs(normalizedTitle),
-      projectIds,
-      dates: enabledDateFields.map((field) => dates[field] ?? ""),
-      place: {
-        candidateSourceIndex: null,
-        candidateTaskId: null,
-        candidateTaskNumber: null,
-        candidateTitle: title,
-        ...place,
-      },
-    };
-  };
-  const existing = existingTasks.map(({ id, number, title, projectIds, dates }) =>
-    prepare(title, projectIds, dates, {
-      candidateType: "existing",
-      candidateTaskId: id,
-      candidateTaskNumber: number,
-    }),
+  const imported = rows.flatMap(({ normalized, errors, sourceIndex }) =>
+    normalized && errors.length === 0 ? [{ ...normalized, sourceIndex, projectIds: normalized.projectRefs }] : [],
   );
-  const earlier: ComparedTask[] = [];
+  const titles = imported.map(({ title }) => normalizeTitle(title));
+  const allTitles = [...titles, ...existingTasks.map(({ title }) => normalizeTitle(title))];
+  const closeTitles = findCloseTitles(titles, allTitles, similarTitleThreshold);
+  const getTask = (index: number) => imported[index] ?? (existingTasks[index - imported.length] as TaskRecord);
+  const prepare = (index: number): ComparedTask => {
+    const { projectIds, dates } = getTask(index);
+    const normalizedTitle = allTitles[index] as string;
+    return { normalizedTitle, projectIds, dates: enabledDateFields.map((field) => dates[field] ?? "") };
+  };
+
   const findings: DuplicateFinding[] = [];
-  let similarCount = 0;
-  for (const { normalized, errors, sourceIndex } of rows) {
-    if (!normalized || errors.length > 0) continue;
-    const place = { candidateType: "package", candidateSourceIndex: sourceIndex } as const;
-    const task = prepare(normalized.title, normalized.projectRefs, normalized.dates, place);
-    const candidates = [...earlier, ...existing];
-    const exact = candidates.filter((candidate) => isSame(task, candidate));
-    const similar = findSimilar(task, candidates, maxSimilarFindings - similarCount);
-    similarCount += similar.length;
-    findings.push(...exact.map(({ place }) => createFinding(sourceIndex, place, 1)));
-    findings.push(...similar.map(({ candidate, score }) => createFinding(sourceIndex, candidate.place, score)));
-    earlier.push(task);
+  let room = maxSimilarFindings;
+  for (const [position, { sourceIndex }] of imported.entries()) {
+    const task = prepare(position);
+    const candidates = (closeTitles[position] ?? []).filter(
+      ({ index }) => index < position || index >= imported.length,
+    );
+    const exact = candidates.filter(({ index }) => isSame(task, prepare(index)));
+    // The same pairs without the same title differ in punctuation only, which says nothing.
+    const similar = candidates
+      .filter(({ index, score }) => score < 1 && isCompatible(task, prepare(index)))
+      .slice(0, Math.min(room, maxSimilarFindingsPerTask));
+    room -= similar.length;
+    for (const { index, score } of [...exact, ...similar]) {
+      findings.push(createFinding(sourceIndex, describeCandidate(getTask(index)), score));
+    }
   }
   return findings.sort(compareFindings);
 }
@@ -107,24 +98,23 @@ const WARNINGS = {
   similar: ["AI_TASK_IMPORT_SIMILAR_DUPLICATE_FOUND", "Найдено похожее совпадение, требующее проверки."],
 } as const;
 
+function describeCandidate(task: TaskRecord | (NormalizedImportTask & { sourceIndex: number })): Candidate {
+  const isStored = "id" in task;
+  return {
+    candidateType: isStored ? "existing" : "package",
+    candidateSourceIndex: isStored ? null : task.sourceIndex,
+    candidateTaskId: isStored ? task.id : null,
+    candidateTaskNumber: isStored ? task.number : null,
+    candidateTitle: task.title,
+  };
+}
+
 function isSame(left: ComparedTask, right: ComparedTask): boolean {
   return (
     left.normalizedTitle === right.normalizedTitle &&
     left.dates.join() === right.dates.join() &&
     left.projectIds.toSorted().join() === right.projectIds.toSorted().join()
   );
-}
-
-function findSimilar(task: ComparedTask, candidates: ComparedTask[], limit: number) {
-  const found: { candidate: ComparedTask; score: number }[] = [];
-  for (const candidate of candidates) {
-    if (found.length >= Math.min(limit, maxSimilarFindingsPerTask)) break;
-    if (!isCompatible(task, candidate)) continue;
-    const score = diceScore(task.titlePairs, candidate.titlePairs, similarTitleThreshold);
-    // The same pairs without the same title differ in punctuation only, which says nothing.
-    if (score > 0 && score < 1) found.push({ candidate, score });
-  }
-  return found;
 }
 
 /** Both belong to some common project, or to none, and no date of theirs differs. */
@@ -134,12 +124,14 @@ function isCompatible(left: ComparedTask, right: ComparedTask): boolean {
   return left.dates.every((date, index) => !date || !right.dates[index] || date === right.dates[index]);
 }
 
-function createFinding(sourceIndex: number, place: CandidatePlace, similarity: number): DuplicateFinding {
-  const { candidateTitle, ...candidate } = place;
+function createFinding(
+  sourceIndex: number,
+  { candidateTitle, ...candidate }: Candidate,
+  similarity: number,
+): DuplicateFinding {
   const exact = similarity === 1;
-  const score = Math.round(similarity * 10_000) / 10_000;
-  const kind = `${exact ? "exact" : "similar"}_${place.candidateType}` as const;
-  const identity = { kind, sourceIndex, ...candidate, score };
+  const kind = `${exact ? "exact" : "similar"}_${candidate.candidateType}` as const;
+  const identity = { kind, sourceIndex, ...candidate, score: Math.round(similarity * 10_000) / 10_000 };
   return { findingId: `dup_${checksumValue(identity).slice(0, 24)}`, ...identity, candidateTitle, exact };
 }
 

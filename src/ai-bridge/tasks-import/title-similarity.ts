@@ -3,28 +3,44 @@ export function normalizeTitle(title: string): string {
   return title.normalize("NFKC").toLowerCase().trim().replace(/\s+/g, " ");
 }
 
-/** The pairs of neighbouring characters of a title, in order: prepared once, they make a comparison cheap. */
-export function collectPairs(normalizedTitle: string): Uint32Array {
-  const words = normalizedTitle.replace(/[\p{P}\p{S}\s]+/gu, " ").trim();
-  const text = ` ${words} `;
-  const pairs = new Uint32Array(text.length - 1);
-  for (let index = 0; index < pairs.length; index += 1) {
-    pairs[index] = text.charCodeAt(index) * 0x10000 + text.charCodeAt(index + 1);
-  }
-  return pairs.sort();
+export interface CloseTitle {
+  /** Among the others. */
+  index: number;
+  /** The share of pairs of neighbouring characters that the two titles have in common, up to 1. */
+  score: number;
 }
 
-/** The share of pairs that two titles have in common, from 0 to 1; 0 also for any share below the wanted one. */
-export function diceScore(left: Uint32Array, right: Uint32Array, wanted = 0): number {
-  const total = left.length + right.length;
-  if (2 * Math.min(left.length, right.length) < wanted * total) return 0;
-  let shared = 0;
-  for (let leftIndex = 0, rightIndex = 0; leftIndex < left.length && rightIndex < right.length; ) {
-    const difference = (left[leftIndex] as number) - (right[rightIndex] as number);
-    if (difference === 0) shared += 1;
-    if (difference <= 0) leftIndex += 1;
-    if (difference >= 0) rightIndex += 1;
+/** For each title those of the others that reach the score. Every title is cut up once: there may be thousands. */
+export function findCloseTitles(normalizedTitles: string[], others: string[], threshold: number): CloseTitle[][] {
+  const titlesByPair = new Map<number, number[]>();
+  const pairCounts = normalizedTitles.map((title, index) => {
+    const pairs = collectPairs(title);
+    for (const pair of pairs) titlesByPair.set(pair, [...(titlesByPair.get(pair) ?? []), index]);
+    return pairs.size;
+  });
+  const close: CloseTitle[][] = normalizedTitles.map(() => []);
+  for (const [index, other] of others.entries()) {
+    const pairs = collectPairs(other);
+    const commonCounts = new Uint32Array(normalizedTitles.length);
+    for (const pair of pairs) {
+      for (const title of titlesByPair.get(pair) ?? []) commonCounts[title] = (commonCounts[title] ?? 0) + 1;
+    }
+    for (const [title, pairCount] of pairCounts.entries()) {
+      const score = (2 * (commonCounts[title] ?? 0)) / (pairCount + pairs.size);
+      if (score >= threshold) close[title]?.push({ index, score });
+    }
   }
-  const score = (2 * shared) / total;
-  return score < wanted ? 0 : score;
+  return close;
+}
+
+/** As numbers. A pair that comes again gets another one, so that it only meets a pair that comes again elsewhere too. */
+function collectPairs(normalizedTitle: string): Set<number> {
+  const text = ` ${normalizedTitle.replace(/[\p{P}\p{S}\s]+/gu, " ").trim()} `;
+  const pairs = new Set<number>();
+  for (let index = 1; index < text.length; index += 1) {
+    let pair = text.charCodeAt(index - 1) * 0x10000 + text.charCodeAt(index);
+    while (pairs.has(pair)) pair += 2 ** 32;
+    pairs.add(pair);
+  }
+  return pairs;
 }
