@@ -40,10 +40,10 @@ export function normalizeSnapshot(payload: unknown, known: TaskSnapshot = EMPTY_
   return {
     revision: Number(revision),
     settings: isSameJson(newSettings, known.settings) ? known.settings : newSettings,
-    statuses: keepKnown(copyRecords<StatusRecord>(statuses), known.statuses),
+    statuses: copyRecords(statuses, known.statuses),
     // The task file, which a restore answers, lists none: their names stay until the server has told them anew.
-    projects: Array.isArray(projects) ? keepKnown(copyRecords<ProjectEntry>(projects), known.projects) : known.projects,
-    tasks: keepKnown(copyRecords<TaskRecord>(tasks).map(copyTask), known.tasks),
+    projects: Array.isArray(projects) ? copyRecords(projects, known.projects) : known.projects,
+    tasks: copyRecords(tasks, known.tasks, copyTask),
   };
 }
 
@@ -124,8 +124,17 @@ function compareStatuses(left: StatusRecord, right: StatusRecord): number {
   return Number(left.position) - Number(right.position) || (left.label ?? "").localeCompare(right.label ?? "", "ru");
 }
 
-function copyRecords<Entry>(entries: unknown): Entry[] {
-  return Array.isArray(entries) ? entries.filter(Boolean).map((entry) => ({ ...entry })) : [];
+function copyRecords<Entry extends { id: string }>(
+  entries: unknown,
+  known: Entry[] = [],
+  copy = (entry: Entry): Entry => ({ ...entry }),
+): Entry[] {
+  const records: Entry[] = Array.isArray(entries) ? entries.filter(Boolean) : [];
+  const knownById = new Map(known.map((entry) => [entry.id, entry]));
+  return records.map((entry) => {
+    const before = knownById.get(entry.id);
+    return before && isSameJson(before, entry) ? before : copy(entry);
+  });
 }
 
 function copyTask(task: TaskRecord): TaskRecord {
@@ -135,14 +144,6 @@ function copyTask(task: TaskRecord): TaskRecord {
     dates: { ...task.dates },
     attachments: copyRecords(task.attachments),
   };
-}
-
-function keepKnown<Entry extends { id: string }>(entries: Entry[], known: Entry[]): Entry[] {
-  const knownById = new Map(known.map((entry) => [entry.id, entry]));
-  return entries.map((entry) => {
-    const before = knownById.get(entry.id);
-    return before && isSameJson(before, entry) ? before : entry;
-  });
 }
 
 function replaceRecord<Entry extends { id: string }>(entries: Entry[], entry: Entry): void {
