@@ -1,5 +1,7 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { LifecycleOperation } from "../../model/tasks/api.ts";
+import { TasksApiError } from "../tasks/api-error.ts";
+import { isOutcomeUnknown } from "../tasks/changes.ts";
 import { lockButton } from "../ui/buttons.ts";
 import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
@@ -55,17 +57,11 @@ export async function changeProjects(
   }
 }
 
-const NEWER_STATES = [
-  "TASKS_REVISION_CONFLICT",
-  "CONFIG_CHECKSUM_CONFLICT",
-  "PROJECT_LIFECYCLE_PREVIEW_STALE",
-  // The change may have been made, only its answer was lost.
-  "TASK_API_NETWORK_ERROR",
-  "TASK_API_RESPONSE_INVALID",
-];
+const LIFECYCLE_CONFLICTS = ["TASKS_REVISION_CONFLICT", "CONFIG_CHECKSUM_CONFLICT", "PROJECT_LIFECYCLE_PREVIEW_STALE"];
 
-/** Loads both documents again when at least one of them may be newer than the one that is shown. */
+/** Loads both documents again when the change met a newer state of one of them, or may have been made after all. */
 async function refreshProjectLifecycleState(error: unknown): Promise<void> {
-  if (!NEWER_STATES.includes(errorCode(error) ?? "")) return;
+  const mayBeMade = error instanceof TasksApiError && isOutcomeUnknown(error);
+  if (!mayBeMade && !LIFECYCLE_CONFLICTS.includes(errorCode(error) ?? "")) return;
   await Promise.allSettled([reloadConfig(), updateTasks()]);
 }
