@@ -37,11 +37,11 @@ export function createStoreState() {
   const listeners = new Set<(state: TaskStoreState) => void>();
 
   /** Shows the new state to every subscriber before the change that made it goes on. */
-  function publish(change: Partial<Omit<TaskStoreState, "summary">>): void {
+  function publish(change: Partial<Omit<TaskStoreState, "summary">>, { cleansQuery = true } = {}): void {
     const next = { ...state, ...change };
     if (next.snapshot !== state.snapshot) {
       next.summary = getSummary(next.snapshot);
-      next.ui = fitToSnapshot(next.ui, next.snapshot);
+      next.ui = fitToSnapshot(next.ui, next.snapshot, cleansQuery);
     }
     state = next;
     for (const listener of [...listeners]) {
@@ -58,8 +58,9 @@ export function createStoreState() {
     publish,
 
     /** Shows tasks that are safe to work with. */
-    publishSnapshot(snapshot: TaskSnapshot, mutation: MutationStatus = IDLE_MUTATION): void {
-      publish({ phase: getSummary(snapshot).keptCount === 0 ? "empty" : "ready", snapshot, error: null, mutation });
+    publishSnapshot(snapshot: TaskSnapshot, mutation = IDLE_MUTATION, options: { cleansQuery?: boolean } = {}): void {
+      const phase = getSummary(snapshot).keptCount === 0 ? "empty" : "ready";
+      publish({ phase, snapshot, error: null, mutation }, options);
     },
 
     /** Calls the listener now and after every change. Returns what ends it. */
@@ -72,9 +73,9 @@ export function createStoreState() {
 }
 
 /** Without tasks nothing can be judged: selection and query wait until they are back. */
-function fitToSnapshot(ui: TaskStoreState["ui"], snapshot: TaskSnapshot): TaskStoreState["ui"] {
+function fitToSnapshot(ui: TaskStoreState["ui"], snapshot: TaskSnapshot, cleansQuery: boolean): TaskStoreState["ui"] {
   if (snapshot === EMPTY_SNAPSHOT) return ui;
-  const query = normalizeQueryState(ui.query, snapshot);
+  const query = cleansQuery ? normalizeQueryState(ui.query, snapshot) : ui.query;
   const isSelectionThere = snapshot.tasks.some((task) => task.id === ui.selectedTaskId);
   return {
     selectedTaskId: isSelectionThere ? ui.selectedTaskId : null,

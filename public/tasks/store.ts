@@ -30,7 +30,7 @@ import {
   replaceWorkflow,
   type TaskSnapshot,
 } from "./snapshot.ts";
-import { createStoreState } from "./store-state.ts";
+import { createStoreState, IDLE_MUTATION } from "./store-state.ts";
 
 export type { MutationStatus, TaskStoreState } from "./store-state.ts";
 
@@ -77,10 +77,10 @@ export function createTaskStore({ api, capabilities, runtime }: StoreSurrounding
     mutate,
     reloadAuthoritative,
 
-    /** Takes over a state that came with another answer. */
+    /** Takes over a state that came with another answer. A task file names no projects: filters for them wait. */
     hydrateAuthoritative(payload: unknown): TaskSnapshot {
       const snapshot = normalizeSnapshot(payload, current());
-      state.publishSnapshot(snapshot);
+      state.publishSnapshot(snapshot, IDLE_MUTATION, { cleansQuery: isPlainObject(payload) && "projects" in payload });
       return snapshot;
     },
 

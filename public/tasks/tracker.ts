@@ -13,6 +13,7 @@ import type { TasksApi } from "./api.ts";
 import { type Board, createBoard, type WorkflowScreen } from "./board/board.ts";
 import { createTaskCommands } from "./commands.ts";
 import { createTaskDetails } from "./details/details.ts";
+import * as filters from "./filters.ts";
 import { watchLocalDay } from "./local-day.ts";
 import { rememberOpener } from "./return-focus.ts";
 import { createTaskStore } from "./store.ts";
@@ -101,6 +102,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   return {
     api,
     store,
+    filters,
     actions: { ...commands, openTaskActions },
     openBoard: (opener?: Element | null, options?: { focusBack?: boolean }) => openBoard(opener, options) !== null,
     openTaskFromDashboard: async (taskId: string, opener?: Element | null) =>

@@ -113,7 +113,7 @@ test("a change whose answer is lost is found among the tasks, and no creation ha
 
   // The server goes away after it has made the task, and comes back later.
   store.setSelectedTaskId(find("А").id);
-  store.setQueryState({ filters: { statusIds: ["status_backlog"] } });
+  store.setQueryState({ filters: { statusIds: ["status_backlog"], projectIds: [cardId("a")] } });
   const { ui } = store.getState();
   wire.losesAnswer = true;
   wire.beforeAnswer = async () => {
@@ -124,7 +124,9 @@ test("a change whose answer is lost is found among the tasks, and no creation ha
   assert.match(notices.splice(0).join(), /^Ответ сервера потерян/);
   wire.failures = 0;
   wire.beforeAnswer = async () => {};
-  await store.load();
+  const { projects, ...restored } = await server.state();
+  store.hydrateAuthoritative(restored);
+  await store.load({ force: true });
   assert.deepEqual(store.getState().ui, ui);
   assert.equal((await commands.executeCreateTask({ title: "Д" }))?.task.title, "Д");
   assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г", "Д"]);
