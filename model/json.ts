@@ -48,7 +48,12 @@ export function toText(value: unknown): string {
 /** Compact JSON text that is equal for equal values: the members of every object stand in the order of their names. */
 export function stableStringify(value: unknown): string {
   const sorted = sortMembers(value);
-  return sorted === null ? writeSorted(value) : JSON.stringify(sorted.copy);
+  if (sorted) return JSON.stringify(sorted.copy);
+  let text = "";
+  writeSorted(value, (piece) => {
+    text += piece;
+  });
+  return text;
 }
 
 /**
@@ -71,12 +76,25 @@ function sortMembers(value: unknown): { copy: unknown } | null {
   return isPossible ? { copy } : null;
 }
 
-function writeSorted(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map((item) => writeSorted(item ?? null)).join(",")}]`;
-  if (!isPlainObject(value)) return JSON.stringify(value);
-  const members = Object.keys(value)
-    .filter((name) => value[name] !== undefined)
-    .sort()
-    .map((name) => `${JSON.stringify(name)}:${writeSorted(value[name])}`);
-  return `{${members.join(",")}}`;
+/** Hands the same text out in pieces, each of them what stands at the given depth. */
+export function writeSorted(value: unknown, write: (piece: string) => void, depth = Number.POSITIVE_INFINITY): void {
+  const isList = Array.isArray(value);
+  if (!isList && !isPlainObject(value)) {
+    write(JSON.stringify(value));
+  } else if (depth === 0) {
+    write(stableStringify(value));
+  } else if (isList) {
+    for (const [index, item] of value.entries()) {
+      write(index === 0 ? "[" : ",");
+      writeSorted(item ?? null, write, depth - 1);
+    }
+    write(value.length === 0 ? "[]" : "]");
+  } else {
+    const names = Object.keys(value).filter((name) => value[name] !== undefined);
+    for (const [index, name] of names.sort().entries()) {
+      write(`${index === 0 ? "{" : ","}${JSON.stringify(name)}:`);
+      writeSorted(value[name], write, depth - 1);
+    }
+    write(names.length === 0 ? "{}" : "}");
+  }
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { cloneJson, isSameJson, stableStringify } from "../../model/json.ts";
+import { cloneJson, isSameJson, stableStringify, writeSorted } from "../../model/json.ts";
 
 test("equal JSON values have one text, whatever the order of their members", () => {
   const value = { b: [{ d: undefined, c: null }, undefined], B: "я" };
@@ -8,6 +8,13 @@ test("equal JSON values have one text, whatever the order of their members", () 
   assert.equal(stableStringify({ ...value, 9: 1, 10: 2 }), '{"10":2,"9":1,"B":"я","b":[{"c":null},null]}');
   const text = '{"__proto__":{"a":1}}';
   assert.equal(stableStringify(JSON.parse(text)), text);
+
+  const nested = { b: [[], {}, [{ a: 1 }, undefined]], a: { c: undefined } };
+  for (const depth of [0, 1, 2, 3, 4]) {
+    const pieces: string[] = [];
+    writeSorted(nested, (piece) => pieces.push(piece), depth);
+    assert.equal(pieces.join(""), '{"a":{},"b":[[],{},[{"a":1},null]]}');
+  }
 });
 
 test("a copy shares nothing, and equals what its text would give", () => {
