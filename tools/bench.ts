@@ -1,5 +1,6 @@
 // `npm run bench` compares what a change costs with the bare steps on the disk that its promise needs: at most twice as
-// much at 1,000 tasks. The two take turns, so that a busy disk slows both.
+// much at 1,000 tasks. The two take turns, so that a busy disk slows both. It also measures what keeps the server's one
+// event loop busy longest: the AI bridge at 5,000 tasks.
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
@@ -7,6 +8,9 @@ import type { CardNote, NoteRun } from "../model/dashboard.ts";
 import { createInitialTasksState } from "../model/tasks/defaults.ts";
 import { TASK_RANK_STEP } from "../model/tasks/order.ts";
 import type { TaskRecord } from "../model/tasks/state.ts";
+import { parseStrictJson } from "../src/ai-bridge/answers/strict-json.ts";
+import { createAiBridgeContextService } from "../src/ai-bridge/context/service.ts";
+import { createAiBridgeTaskImportService } from "../src/ai-bridge/tasks-import/preview.ts";
 import { createInitialConfig } from "../src/dashboard/complete-config.ts";
 import { saveConfigQueued } from "../src/dashboard/store.ts";
 import { recoveryGate } from "../src/gate/gate.ts";
@@ -22,22 +26,21 @@ const MEASURED_ROUNDS = 60;
 
 recoveryGate.beginStartup();
 recoveryGate.enterNormal();
-for (const taskCount of [1_000, 10_000]) {
+for (const [taskCount, measure] of [
+  [1_000, measureChanges],
+  [10_000, measureChanges],
+  [5_000, measureAiBridge],
+] as const) {
   const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-bench-"));
   try {
-    await measureChanges(taskCount, dataFolder);
+    await measure(taskCount, dataFolder);
   } finally {
     fs.rmSync(dataFolder, { recursive: true });
   }
 }
 
 async function measureChanges(taskCount: number, dataFolder: string): Promise<void> {
-  const configPath = path.join(dataFolder, "config.json");
-  const tasksPath = path.join(dataFolder, "tasks.json");
-  let config = createDashboard();
-  const tasks = Array.from({ length: taskCount }, (_, index) => createTask(index + 1));
-  fs.writeFileSync(configPath, serializeJson(config));
-  fs.writeFileSync(tasksPath, serializeJson({ ...createInitialTasksState(), nextTaskNumber: taskCount + 1, tasks }));
+  let { config, configPath, tasks, tasksPath } = storeDocuments(taskCount, dataFolder);
   for (let index = 0; index < 50; index += 1) createUnifiedSnapshot({ dataFolder });
   for (let index = 0; index < 10; index += 1) {
     createUnifiedSnapshot({ dataFolder, reason: "pre_unified_restore", protected: true });
@@ -85,6 +88,44 @@ async function measureChanges(taskCount: number, dataFolder: string): Promise<vo
   await compare(`save of ${Math.round(configText.length / 1e3)} kB`, saveDashboard, writeDashboard);
 }
 
+async function measureAiBridge(taskCount: number, dataFolder: string): Promise<void> {
+  const { tasks } = storeDocuments(taskCount, dataFolder);
+  const store = createTasksStore({ dataFolder });
+  store.initializeTasksStorage();
+  const contextService = createAiBridgeContextService({ contextProvider: store.readTasksContext });
+  const importService = createAiBridgeTaskImportService({ contextProvider: store.readTasksContext });
+  // Nearly the titles that are stored: each is compared with all of them.
+  const jsonText = createAnswer(tasks.slice(0, 50).map(({ title }) => `${title} снова`));
+  const longAnswer = createAnswer(Array(50).fill("я".repeat(10_000)));
+
+  console.log(`\nAI bridge at ${taskCount.toLocaleString("en")} tasks`);
+  const megabytes = (Buffer.byteLength(longAnswer) / 2 ** 20).toFixed(2);
+  await measureWithin(150, "catalogue", () => contextService.createCatalog("tasks"));
+  await measureWithin(200, "check of 50 tasks", () => importService.createPreview({ jsonText, importMode: "add" }));
+  await measureWithin(100, `reading of ${megabytes} MiB`, () => parseStrictJson(longAnswer));
+}
+
+async function measureWithin(limit: number, name: string, action: () => unknown): Promise<void> {
+  const times: number[] = [];
+  for (let round = 0; round < WARM_UP_ROUNDS + MEASURED_ROUNDS; round += 1) times.push(await time(action));
+  console.log(`  ${name.padEnd(20)} ${summarize(times.slice(WARM_UP_ROUNDS)).text}, at most ${limit} ms`);
+}
+
+/** What an assistant answers with tasks of these titles. */
+function createAnswer(titles: string[]): string {
+  const tasks = titles.map((title, index) => ({
+    clientKey: `T${index}`,
+    title,
+    description: "",
+    statusRef: "status_backlog",
+    priority: "normal",
+    projectRefs: [],
+    dates: { startDate: null, dueDate: null, releaseDate: null },
+    urlAttachments: [],
+  }));
+  return JSON.stringify({ schema: "tamsel.tasks.import", version: 1, tasks });
+}
+
 async function compare(
   name: string,
   change: (round: number) => Promise<void>,
@@ -123,6 +164,16 @@ function summarize(times: number[]) {
   const at = (share: number) => sorted[Math.floor(sorted.length * share)] as number;
   const [low, median, high] = [at(0.25), at(0.5), at(0.75)];
   return { median, text: `${median.toFixed(1)} ms (${low.toFixed(1)}–${high.toFixed(1)})` };
+}
+
+function storeDocuments(taskCount: number, dataFolder: string) {
+  const configPath = path.join(dataFolder, "config.json");
+  const tasksPath = path.join(dataFolder, "tasks.json");
+  const config = createDashboard();
+  const tasks = Array.from({ length: taskCount }, (_, index) => createTask(index + 1));
+  fs.writeFileSync(configPath, serializeJson(config));
+  fs.writeFileSync(tasksPath, serializeJson({ ...createInitialTasksState(), nextTaskNumber: taskCount + 1, tasks }));
+  return { config, configPath, tasks, tasksPath };
 }
 
 function createDashboard() {
