@@ -4,10 +4,9 @@ import { AI_BRIDGE_CATALOG_VERSION, type AiBridgeDomain } from "../../../model/a
 import { createCardsFrame, createTasksFrame } from "./documents.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
-import type { CardEntry, ContextSnapshot } from "./snapshot.ts";
-import { compareProjects } from "./tasks-artifacts.ts";
+import { type CardEntry, type ContextSnapshot, compareProjects } from "./snapshot.ts";
 
-const { maxTitleLength, maxStatusLabelLength, maxIconLength } = AI_BRIDGE_CONTEXT_LIMITS;
+const { maxStatusLabelLength, maxIconLength } = AI_BRIDGE_CONTEXT_LIMITS;
 
 /** Everything that can be selected in a domain. The cards have no use for archived workspaces and what is in them. */
 export function createCatalog(domain: AiBridgeDomain, snapshot: ContextSnapshot): ContextCatalog {
@@ -31,12 +30,15 @@ export function createCatalog(domain: AiBridgeDomain, snapshot: ContextSnapshot)
 }
 
 function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): ContextCatalogLists {
-  const clean = createTextCleaner();
+  const clean = createTitleCleaner();
   const isForCards = domain === "cards";
   const isOffered = ({ workspace }: CardEntry) => !isForCards || !workspace.raw.archived;
   const links = [...snapshot.cardLinks.values()].filter(({ card }) => isOffered(card));
   const statusLabels = new Map(
-    [...snapshot.statuses.values()].map(({ id, label }) => [id, clean(label, maxStatusLabelLength)]),
+    [...snapshot.statuses.values()].map(({ id, label }) => [
+      id,
+      sanitizeText(label, { maxLength: maxStatusLabelLength }),
+    ]),
   );
 
   return {
@@ -60,7 +62,7 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       .map(({ id, title, icon, archived, detached }) => ({
         selectorId: id,
         title: clean(title),
-        icon: clean(icon, maxIconLength),
+        icon: cleanIcon(icon),
         archived,
         detached,
         assignable: !archived && !detached,
@@ -70,7 +72,7 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       .map(({ raw }) => ({
         selectorId: raw.id,
         title: clean(raw.title),
-        icon: clean(raw.icon, maxIconLength),
+        icon: cleanIcon(raw.icon),
         archived: Boolean(raw.archived),
         current: raw.id === snapshot.config.activeWorkspaceId,
       })),
@@ -78,7 +80,7 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       selectorId: raw.id ?? "",
       workspaceId: workspace.raw.id,
       title: clean(raw.title),
-      icon: clean(raw.icon, maxIconLength),
+      icon: cleanIcon(raw.icon),
       kind: raw.kind,
       workspaceTitle: clean(workspace.raw.title),
       slot: slotIndex + 1,
@@ -123,13 +125,16 @@ function judgeAvailability(type: string, address: string): Availability {
   return { available: false, displayUrl: null, unavailableReason: verdict.reason };
 }
 
-/** Cleans every text once: the title of a card stands beside each of its links. */
-function createTextCleaner(): (text: string, maxLength?: number) => string {
+/** Cleans every title once: that of a card stands beside each of its links. */
+function createTitleCleaner(): (title: string) => string {
   const cleaned = new Map<string, string>();
-  return (text, maxLength = maxTitleLength) => {
-    const key = `${maxLength} ${text}`;
-    const known = cleaned.get(key) ?? sanitizeText(text, { maxLength });
-    cleaned.set(key, known);
+  return (title) => {
+    const known = cleaned.get(title) ?? sanitizeText(title);
+    cleaned.set(title, known);
     return known;
   };
+}
+
+function cleanIcon(icon: string): string {
+  return sanitizeText(icon, { maxLength: maxIconLength });
 }

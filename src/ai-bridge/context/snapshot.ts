@@ -14,8 +14,7 @@ import { createBinding } from "../binding.ts";
 import { checksumValue } from "../stable-json.ts";
 import { refuseContext } from "./context-error.ts";
 
-const russian = new Intl.Collator("ru");
-export const compareTexts = russian.compare;
+const { compare: compareTexts } = new Intl.Collator("ru");
 
 /** `contextRef` names a thing in the context of the tasks: its place among all of its kind, never a stored identifier. */
 export interface TaskEntry {
@@ -99,6 +98,11 @@ export function createSnapshot({ config, configChecksum, state }: TasksContext):
     projects: mapBy([...listProjects(cards), ...listDetachedProjects(state, cards)], ({ id }) => id),
     taskAttachments: mapBy(tasks.flatMap(listAttachments), ({ selectorId }) => selectorId),
   };
+}
+
+/** By title. */
+export function compareProjects(left: ProjectEntry, right: ProjectEntry): number {
+  return compareTexts(left.title, right.title) || compareTexts(left.id, right.id);
 }
 
 /** By status, then as on the board. */

@@ -10,7 +10,7 @@ import {
   type AttachmentEntry,
   type CardEntry,
   type ContextSnapshot,
-  compareTexts,
+  compareProjects,
   type LinkEntry,
   type ProjectEntry,
   type TaskEntry,
@@ -35,85 +35,20 @@ export function createTasksArtifacts(
   const selectedProjects = selectProjects(snapshot, selection.projectIds, relatedTasks);
   const projectRefs = new Map(selectedProjects.map((project, index) => [project.id, refToProject(project, index)]));
 
-  const clean = (value: unknown, field: string, maxLength?: number) =>
-    sanitizeText(value, { field: `artifacts.${field}`, maxLength, warnings });
-
-  const describeWorkspace = ({ raw, contextRef }: WorkspaceEntry) => ({
-    workspaceRef: contextRef,
-    title: clean(raw.title, `workspaces.${contextRef}.title`),
-    icon: clean(raw.icon, `workspaces.${contextRef}.icon`, maxIconLength),
-    archived: Boolean(raw.archived),
+  // In the order of the warnings.
+  const clean = createCleaner(warnings);
+  const workspaces = selectedWorkspaces.map((workspace) => describeWorkspace(workspace, clean));
+  const projects = selectedProjects.map((project) => describeProject(project, projectRefs, clean));
+  const tasks = selectedTasks.map((task) => {
+    const dates = dateFields.flatMap(({ field }) => (task.raw.dates[field] ? [[field, task.raw.dates[field]]] : []));
+    return { ...describeTask(task, projectRefs, clean), dates: Object.fromEntries(dates) };
   });
-
-  const describeProject = ({ id, title, icon, archived, detached, projectStatus }: ProjectEntry) => ({
-    projectRef: projectRefs.get(id) ?? id,
-    title: clean(title, `projects.${id}.title`),
-    icon: clean(icon, `projects.${id}.icon`, maxIconLength),
-    assignable: !archived && !detached,
-    archived,
-    detached,
-    projectStatus,
-  });
-
-  const describeTask = ({ raw, contextRef }: TaskEntry) => {
-    const refs = raw.projectIds.flatMap((id) => projectRefs.get(id) ?? []);
-    return {
-      taskRef: contextRef,
-      title: clean(raw.title, `tasks.${contextRef}.title`),
-      description: clean(raw.description, `tasks.${contextRef}.description`, maxDescriptionLength),
-      statusRef: raw.statusId,
-      priority: raw.priority,
-      projectRefs: refs,
-      dates: Object.fromEntries(
-        dateFields.flatMap(({ field }) => (raw.dates[field] ? [[field, raw.dates[field]]] : [])),
-      ),
-      ...(refs.length < raw.projectIds.length && { projectRelationsOmitted: true as const }),
-    };
-  };
-
-  const describeCard = ({ raw, workspace, slotIndex, contextRef }: CardEntry) => ({
-    cardRef: contextRef,
-    title: clean(raw.title, `cards.${contextRef}.title`),
-    icon: clean(raw.icon, `cards.${contextRef}.icon`, maxIconLength),
-    kind: raw.kind,
-    slot: slotIndex + 1,
-    ...(selectedWorkspaces.includes(workspace) && { workspaceRef: workspace.contextRef }),
-    ...(raw.kind === "project" && { projectStatus: raw.projectMeta?.status ?? ("active" as const) }),
-  });
-
-  const describeLink = ({ raw, card, selectorId }: LinkEntry) => {
-    const message = "Выбранная Dashboard URL-ссылка не может быть безопасно экспортирована.";
-    const address = showAddress(raw.value, `cardUrls.${selectorId}`, { entity: "card URL", selectorId }, message);
-    return { sourceCardRef: card.contextRef, label: clean(raw.label, `cardUrls.${selectorId}.label`), ...address };
-  };
-
-  const describeAttachment = ({ raw, task, selectorId }: AttachmentEntry) => {
-    const sourceTaskRef = task.contextRef;
-    const place = `taskAttachments.${selectorId}`;
-    if (raw.type !== "url") {
-      return { sourceTaskRef, ...getSafeLocalAttachmentMetadata(raw, { field: `artifacts.${place}`, warnings }) };
-    }
-    const message = "Выбранный URL attachment не может быть безопасно экспортирован.";
-    const address = showAddress(raw.target, place, { entity: "task attachment", selectorId }, message);
-    return { sourceTaskRef, type: "url" as const, title: clean(raw.title, `${place}.title`), ...address };
-  };
-
-  const showAddress = (value: string, place: string, details: object, message: string): SafeAddress => {
-    const verdict = sanitizeHttpUrl(value, { field: `artifacts.${place}.url`, warnings });
-    if (!verdict.available) {
-      return refuseContext("AI_BRIDGE_CONTEXT_URL_FORBIDDEN", message, { ...details, reason: verdict.reason });
-    }
-    const { protocol, hostname, pathname, displayUrl, pathOmitted } = verdict;
-    return { protocol, hostname, pathname, displayUrl, pathOmitted };
-  };
-
-  // The order of the warnings.
-  const workspaces = selectedWorkspaces.map(describeWorkspace);
-  const projects = selectedProjects.map(describeProject);
-  const tasks = selectedTasks.map(describeTask);
-  const cards = selectedCards.map(describeCard);
-  const cardUrls = selectedLinks.map(describeLink);
-  const taskAttachments = attachments.map(describeAttachment);
+  const cards = selectedCards.map((card) => ({
+    ...describeCard(card, clean),
+    ...(selectedWorkspaces.includes(card.workspace) && { workspaceRef: card.workspace.contextRef }),
+  }));
+  const cardUrls = selectedLinks.map((link) => describeLink(link, clean));
+  const taskAttachments = attachments.map((attachment) => describeAttachment(attachment, clean, warnings));
   return { tasks, projects, workspaces, cards, cardUrls, taskAttachments };
 }
 
@@ -128,11 +63,87 @@ function selectProjects(snapshot: ContextSnapshot, projectIds: string[], tasks: 
   return selectEntries(snapshot.projects, [...included], "project").sort(compareProjects);
 }
 
-export function compareProjects(left: ProjectEntry, right: ProjectEntry): number {
-  return compareTexts(left.title, right.title) || compareTexts(left.id, right.id);
-}
-
 /** An answer may name the cards of projects, but not what no longer has a card. */
 function refToProject({ id, detached }: ProjectEntry, index: number): string {
   return detached ? `detached_project_${String(index + 1).padStart(3, "0")}` : id;
+}
+
+type Cleaner = ReturnType<typeof createCleaner>;
+
+/** Cleans what stands at a place of the artifacts, and warns of it there. */
+function createCleaner(warnings: ContextWarning[]) {
+  const text = (value: string, place: string, maxLength?: number) =>
+    sanitizeText(value, { field: `artifacts.${place}`, maxLength, warnings });
+  return {
+    text,
+    face: ({ title, icon }: { title: string; icon: string }, place: string) => {
+      return { title: text(title, `${place}.title`), icon: text(icon, `${place}.icon`, maxIconLength) };
+    },
+    address: (value: string, place: string, details: object, refusal: string): SafeAddress => {
+      const verdict = sanitizeHttpUrl(value, { field: `artifacts.${place}.url`, warnings });
+      if (!verdict.available) {
+        return refuseContext("AI_BRIDGE_CONTEXT_URL_FORBIDDEN", refusal, { ...details, reason: verdict.reason });
+      }
+      const { protocol, hostname, pathname, displayUrl, pathOmitted } = verdict;
+      return { protocol, hostname, pathname, displayUrl, pathOmitted };
+    },
+  };
+}
+
+function describeWorkspace({ raw, contextRef }: WorkspaceEntry, clean: Cleaner) {
+  const face = clean.face(raw, `workspaces.${contextRef}`);
+  return { workspaceRef: contextRef, ...face, archived: Boolean(raw.archived) };
+}
+
+function describeProject(project: ProjectEntry, projectRefs: ReadonlyMap<string, string>, clean: Cleaner) {
+  const { id, archived, detached, projectStatus } = project;
+  return {
+    projectRef: projectRefs.get(id) ?? id,
+    ...clean.face(project, `projects.${id}`),
+    assignable: !archived && !detached,
+    archived,
+    detached,
+    projectStatus,
+  };
+}
+
+function describeTask({ raw, contextRef }: TaskEntry, knownRefs: ReadonlyMap<string, string>, clean: Cleaner) {
+  const projectRefs = raw.projectIds.flatMap((id) => knownRefs.get(id) ?? []);
+  return {
+    taskRef: contextRef,
+    title: clean.text(raw.title, `tasks.${contextRef}.title`),
+    description: clean.text(raw.description, `tasks.${contextRef}.description`, maxDescriptionLength),
+    statusRef: raw.statusId,
+    priority: raw.priority,
+    projectRefs,
+    ...(projectRefs.length < raw.projectIds.length && { projectRelationsOmitted: true as const }),
+  };
+}
+
+function describeCard({ raw, slotIndex, contextRef }: CardEntry, clean: Cleaner) {
+  return {
+    cardRef: contextRef,
+    ...clean.face(raw, `cards.${contextRef}`),
+    kind: raw.kind,
+    slot: slotIndex + 1,
+    ...(raw.kind === "project" && { projectStatus: raw.projectMeta?.status ?? ("active" as const) }),
+  };
+}
+
+function describeLink({ raw, card, selectorId }: LinkEntry, clean: Cleaner) {
+  const place = `cardUrls.${selectorId}`;
+  const refusal = "Выбранная Dashboard URL-ссылка не может быть безопасно экспортирована.";
+  const address = clean.address(raw.value, place, { entity: "card URL", selectorId }, refusal);
+  return { sourceCardRef: card.contextRef, label: clean.text(raw.label, `${place}.label`), ...address };
+}
+
+function describeAttachment({ raw, task, selectorId }: AttachmentEntry, clean: Cleaner, warnings: ContextWarning[]) {
+  const sourceTaskRef = task.contextRef;
+  const place = `taskAttachments.${selectorId}`;
+  if (raw.type !== "url") {
+    return { sourceTaskRef, ...getSafeLocalAttachmentMetadata(raw, { field: `artifacts.${place}`, warnings }) };
+  }
+  const refusal = "Выбранный URL attachment не может быть безопасно экспортирован.";
+  const address = clean.address(raw.target, place, { entity: "task attachment", selectorId }, refusal);
+  return { sourceTaskRef, type: "url" as const, title: clean.text(raw.title, `${place}.title`), ...address };
 }
