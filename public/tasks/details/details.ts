@@ -39,10 +39,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   }
 
   function draw(): void {
-    if (!session) return;
-    const { task, draft } = session;
-    if (task && !store.getState().mutation.pending) draft.statusId = task.statusId;
-    session.panel.update({ ...session, snapshot, progress: getProgress(store) });
+    session?.panel.update({ ...session, snapshot, progress: getProgress(store) });
   }
 
   function open(task: TaskRecord | null, draft: TaskDraft, baseline: TaskDraft, opener: Element | null): Session {

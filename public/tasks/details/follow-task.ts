@@ -12,7 +12,8 @@ export function followTask(draft: TaskDraft, before: TaskDraft, now: TaskDraft):
   return {
     title: follow(draft.title, before.title, now.title),
     description: follow(draft.description, before.description, now.description),
-    statusId: now.statusId,
+    // Where to move the task is a choice of its own, which is over when the task has moved.
+    statusId: now.statusId === before.statusId ? draft.statusId : now.statusId,
     priority: follow(draft.priority, before.priority, now.priority),
     projectIds: followProjects(draft.projectIds, before.projectIds, now.projectIds),
     attachments: followAttachments(draft.attachments, before.attachments, now.attachments),

@@ -32,14 +32,14 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     "attachment-open": (session, { attachmentKey = "" }) => commands.openLocalAttachment(session, attachmentKey),
   };
 
-  /** What is known of a draft changes with every key; what the store knows does not. */
   function type(session: Session, { value, dataset }: Control): void {
     const { draft } = session;
     const attachment = draft.attachments.find(({ draftKey }) => draftKey === dataset.attachmentKey);
     const field = dataset.taskDetailsField;
     if (field === "title" || field === "description") draft[field] = value;
-    if (field === "attachmentTitle" && attachment) attachment.title = value;
-    if (field === "attachmentTarget" && attachment) attachment.target = value;
+    else if (field === "attachmentTitle" && attachment) attachment.title = value;
+    else if (field === "attachmentTarget" && attachment) attachment.target = value;
+    else return; // of all others a "change" tells, which follows
     showTyped(session);
   }
 
