@@ -9,6 +9,7 @@ import { recoveryGate as processGate } from "../../gate/gate.ts";
 import type { CardsImportConstraints } from "../answers/cards-schema.ts";
 import { defaultAiBridgeContextService } from "../context/service.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
+import { stableClone } from "../stable-json.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";
 import {
   createAiBridgeCardsPromptRegistryService,
@@ -97,8 +98,8 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
         prompt,
         jsonSchema,
         jsonSchemaText,
-        selectedWorkspaces: preview.selectedWorkspaces,
-        selectedCards: preview.selectedCards,
+        selectedWorkspaces: stableClone(preview.selectedWorkspaces),
+        selectedCards: stableClone(preview.selectedCards),
         includedLinkCount: preview.includedLinkCount,
         omittedUnsafeValueCount: preview.omittedUnsafeValueCount,
         metrics,
