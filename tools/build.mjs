@@ -51,6 +51,7 @@ const bundles = await Promise.all([
     chunkNames: "public/[name]-[hash]",
     loader: { ".woff2": "file" },
     assetNames: "public/fonts/[name]",
+    plugins: [{ name: "emoji-font", setup: renameEmojiFont }],
   }),
   // The head runs this one before the first paint, so it is no module.
   build({ ...pageScript, entryPoints: ["public/theme.ts"], format: "iife" }),
@@ -69,6 +70,17 @@ replaceFiles(dist, files);
  */
 function keepServerApart(build) {
   build.onResolve({ filter: /^\.\.\/server\.ts$/ }, () => ({ path: "../server.js", external: true }));
+}
+
+/**
+ * The emoji come under a name of their own, or they would hide the system's font of the same name.
+ * @param {import("esbuild").PluginBuild} build
+ */
+function renameEmojiFont(build) {
+  build.onLoad({ filter: /noto-color-emoji.index\.css$/ }, ({ path }) => ({
+    contents: fs.readFileSync(path, "utf8").replaceAll("'Noto Color Emoji'", "'Shipped Emoji'"),
+    loader: "css",
+  }));
 }
 
 /**
