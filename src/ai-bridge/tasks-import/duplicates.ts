@@ -8,21 +8,19 @@ import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import { compareTexts, createIssue } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";
-import { findCloseTitles, normalizeTitle } from "./title-similarity.ts";
+import { type ComparedTitle, compareTitles, prepareTitle } from "./title-similarity.ts";
 
 /** A task as far as another one can be the same. */
 interface ComparedTask {
-  normalizedTitle: string;
+  title: ComparedTitle;
   projectIds: string[];
-  /** Of the enabled fields, in their order; empty for none. */
-  dates: string[];
+  dates: Partial<Record<DateField, string | null>>;
+  /** As findings name it. */
+  candidate: Pick<
+    DuplicateFinding,
+    "candidateType" | "candidateSourceIndex" | "candidateTaskId" | "candidateTaskNumber" | "candidateTitle"
+  >;
 }
-
-/** What a finding says of the task that was found. */
-type Candidate = Pick<
-  DuplicateFinding,
-  "candidateType" | "candidateSourceIndex" | "candidateTaskId" | "candidateTaskNumber" | "candidateTitle"
->;
 
 const { similarTitleThreshold, maxSimilarFindings, maxSimilarFindingsPerTask } = AI_BRIDGE_IMPORT_LIMITS;
 
@@ -32,35 +30,29 @@ export function detectDuplicates(
   existingTasks: TaskRecord[],
   enabledDateFields: DateField[],
 ): DuplicateFinding[] {
-  const imported = rows.flatMap(({ normalized, errors, sourceIndex }) =>
-    normalized && errors.length === 0 ? [{ ...normalized, sourceIndex, projectIds: normalized.projectRefs }] : [],
-  );
-  const titles = imported.map(({ title }) => normalizeTitle(title));
-  const allTitles = [...titles, ...existingTasks.map(({ title }) => normalizeTitle(title))];
-  const closeTitles = findCloseTitles(titles, allTitles, similarTitleThreshold);
-  const getTask = (index: number) => imported[index] ?? (existingTasks[index - imported.length] as TaskRecord);
-  const prepare = (index: number): ComparedTask => {
-    const { projectIds, dates } = getTask(index);
-    const normalizedTitle = allTitles[index] as string;
-    return { normalizedTitle, projectIds, dates: enabledDateFields.map((field) => dates[field] ?? "") };
-  };
-
+  const existing = existingTasks.map(prepareExisting);
+  const earlier: ComparedTask[] = [];
   const findings: DuplicateFinding[] = [];
   let room = maxSimilarFindings;
-  for (const [position, { sourceIndex }] of imported.entries()) {
-    const task = prepare(position);
-    const candidates = (closeTitles[position] ?? []).filter(
-      ({ index }) => index < position || index >= imported.length,
-    );
-    const exact = candidates.filter(({ index }) => isSame(task, prepare(index)));
-    // The same pairs without the same title differ in punctuation only, which says nothing.
-    const similar = candidates
-      .filter(({ index, score }) => score < 1 && isCompatible(task, prepare(index)))
-      .slice(0, Math.min(room, maxSimilarFindingsPerTask));
-    room -= similar.length;
-    for (const { index, score } of [...exact, ...similar]) {
-      findings.push(createFinding(sourceIndex, describeCandidate(getTask(index)), score));
+  for (const { normalized, errors, sourceIndex } of rows) {
+    if (!normalized || errors.length > 0) continue;
+    const task = prepareImported(normalized, sourceIndex);
+    const others = [...earlier, ...existing];
+    for (const other of others) {
+      if (isSame(task, other, enabledDateFields)) findings.push(createFinding(sourceIndex, other, 1));
     }
+    let roomOfTask = Math.min(room, maxSimilarFindingsPerTask);
+    for (const other of others) {
+      if (roomOfTask === 0) break;
+      if (!isCompatible(task, other, enabledDateFields)) continue;
+      const score = compareTitles(task.title, other.title, similarTitleThreshold);
+      // The same pairs without the same title differ in punctuation only, which says nothing.
+      if (score === 0 || score === 1) continue;
+      findings.push(createFinding(sourceIndex, other, score));
+      roomOfTask -= 1;
+      room -= 1;
+    }
+    earlier.push(task);
   }
   return findings.sort(compareFindings);
 }
@@ -98,40 +90,42 @@ const WARNINGS = {
   similar: ["AI_TASK_IMPORT_SIMILAR_DUPLICATE_FOUND", "Найдено похожее совпадение, требующее проверки."],
 } as const;
 
-function describeCandidate(task: TaskRecord | (NormalizedImportTask & { sourceIndex: number })): Candidate {
-  const isStored = "id" in task;
-  return {
-    candidateType: isStored ? "existing" : "package",
-    candidateSourceIndex: isStored ? null : task.sourceIndex,
-    candidateTaskId: isStored ? task.id : null,
-    candidateTaskNumber: isStored ? task.number : null,
-    candidateTitle: task.title,
-  };
+function prepareImported(task: NormalizedImportTask, sourceIndex: number): ComparedTask {
+  const { title, projectRefs: projectIds, dates } = task;
+  const place = { candidateSourceIndex: sourceIndex, candidateTaskId: null, candidateTaskNumber: null };
+  const candidate = { candidateType: "package", ...place, candidateTitle: title } as const;
+  return { title: prepareTitle(title), projectIds, dates, candidate };
 }
 
-function isSame(left: ComparedTask, right: ComparedTask): boolean {
+function prepareExisting({ id, number, title, projectIds, dates }: TaskRecord): ComparedTask {
+  const place = { candidateSourceIndex: null, candidateTaskId: id, candidateTaskNumber: number };
+  const candidate = { candidateType: "existing", ...place, candidateTitle: title } as const;
+  return { title: prepareTitle(title), projectIds, dates, candidate };
+}
+
+function isSame(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): boolean {
   return (
-    left.normalizedTitle === right.normalizedTitle &&
-    left.dates.join() === right.dates.join() &&
+    left.title.normalized === right.title.normalized &&
+    dateFields.every((field) => (left.dates[field] || null) === (right.dates[field] || null)) &&
     left.projectIds.toSorted().join() === right.projectIds.toSorted().join()
   );
 }
 
 /** Both belong to some common project, or to none, and no date of theirs differs. */
-function isCompatible(left: ComparedTask, right: ComparedTask): boolean {
+function isCompatible(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): boolean {
   const haveNone = left.projectIds.length === 0 && right.projectIds.length === 0;
   if (!haveNone && !left.projectIds.some((id) => right.projectIds.includes(id))) return false;
-  return left.dates.every((date, index) => !date || !right.dates[index] || date === right.dates[index]);
+  return dateFields.every((field) => {
+    const [leftDate, rightDate] = [left.dates[field], right.dates[field]];
+    return !leftDate || !rightDate || leftDate === rightDate;
+  });
 }
 
-function createFinding(
-  sourceIndex: number,
-  { candidateTitle, ...candidate }: Candidate,
-  similarity: number,
-): DuplicateFinding {
+function createFinding(sourceIndex: number, { candidate }: ComparedTask, similarity: number): DuplicateFinding {
+  const { candidateTitle, ...place } = candidate;
   const exact = similarity === 1;
-  const kind = `${exact ? "exact" : "similar"}_${candidate.candidateType}` as const;
-  const identity = { kind, sourceIndex, ...candidate, score: Math.round(similarity * 10_000) / 10_000 };
+  const kind = `${exact ? "exact" : "similar"}_${place.candidateType}` as const;
+  const identity = { kind, sourceIndex, ...place, score: Math.round(similarity * 10_000) / 10_000 };
   return { findingId: `dup_${checksumValue(identity).slice(0, 24)}`, ...identity, candidateTitle, exact };
 }
 

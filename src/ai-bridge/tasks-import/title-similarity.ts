@@ -1,46 +1,50 @@
-/** What makes two titles the same: neither case, nor white space, nor the width of their letters. */
-export function normalizeTitle(title: string): string {
-  return title.normalize("NFKC").toLowerCase().trim().replace(/\s+/g, " ");
+export interface ComparedTitle {
+  /** Equal for titles that differ only in case, white space or the width of their letters. */
+  normalized: string;
+  /** Every two neighbouring characters, as numbers in ascending order. */
+  pairs: Uint32Array;
+  /** Which of 64 groups the pairs fall into. */
+  groups: [low: number, high: number];
 }
 
-export interface CloseTitle {
-  /** Among the others. */
-  index: number;
-  /** The share of pairs of neighbouring characters that the two titles have in common, up to 1. */
-  score: number;
-}
-
-/** For each title those of the others that reach the score. Every title is cut up once: there may be thousands. */
-export function findCloseTitles(normalizedTitles: string[], others: string[], threshold: number): CloseTitle[][] {
-  const titlesByPair = new Map<number, number[]>();
-  const pairCounts = normalizedTitles.map((title, index) => {
-    const pairs = collectPairs(title);
-    for (const pair of pairs) titlesByPair.set(pair, [...(titlesByPair.get(pair) ?? []), index]);
-    return pairs.size;
-  });
-  const close: CloseTitle[][] = normalizedTitles.map(() => []);
-  for (const [index, other] of others.entries()) {
-    const pairs = collectPairs(other);
-    const commonCounts = new Uint32Array(normalizedTitles.length);
-    for (const pair of pairs) {
-      for (const title of titlesByPair.get(pair) ?? []) commonCounts[title] = (commonCounts[title] ?? 0) + 1;
-    }
-    for (const [title, pairCount] of pairCounts.entries()) {
-      const score = (2 * (commonCounts[title] ?? 0)) / (pairCount + pairs.size);
-      if (score >= threshold) close[title]?.push({ index, score });
-    }
+/** Takes a title apart once, so that it can be compared with thousands. */
+export function prepareTitle(title: string): ComparedTitle {
+  const normalized = title.normalize("NFKC").toLowerCase().trim().replace(/\s+/g, " ");
+  const text = ` ${normalized.replace(/[\p{P}\p{S}\s]+/gu, " ").trim()} `;
+  const pairs = new Uint32Array(text.length - 1);
+  const groups: [number, number] = [0, 0];
+  for (let index = 0; index < pairs.length; index += 1) {
+    const [first, second] = [text.charCodeAt(index), text.charCodeAt(index + 1)];
+    pairs[index] = first * 0x10000 + second;
+    // A shift takes only the last five bits.
+    groups[first & 1] = (groups[first & 1] as number) | (1 << ((first >> 1) + second * 7));
   }
-  return close;
+  return { normalized, pairs: pairs.sort(), groups };
 }
 
-/** As numbers. A pair that comes again gets another one, so that it only meets a pair that comes again elsewhere too. */
-function collectPairs(normalizedTitle: string): Set<number> {
-  const text = ` ${normalizedTitle.replace(/[\p{P}\p{S}\s]+/gu, " ").trim()} `;
-  const pairs = new Set<number>();
-  for (let index = 1; index < text.length; index += 1) {
-    let pair = text.charCodeAt(index - 1) * 0x10000 + text.charCodeAt(index);
-    while (pairs.has(pair)) pair += 2 ** 32;
-    pairs.add(pair);
+/** The share of pairs that two titles have in common, up to 1; 0 when it does not reach the threshold. */
+export function compareTitles(left: ComparedTitle, right: ComparedTitle, threshold: number): number {
+  const total = left.pairs.length + right.pairs.length;
+  if ((2 * countPossible(left, right)) / total < threshold) return 0;
+  let common = 0;
+  for (let leftIndex = 0, rightIndex = 0; leftIndex < left.pairs.length && rightIndex < right.pairs.length; ) {
+    const difference = (left.pairs[leftIndex] as number) - (right.pairs[rightIndex] as number);
+    if (difference === 0) common += 1;
+    if (difference <= 0) leftIndex += 1;
+    if (difference >= 0) rightIndex += 1;
   }
-  return pairs;
+  const score = (2 * common) / total;
+  return score < threshold ? 0 : score;
+}
+
+/** At most so many pairs are common: each group that only the left title has costs it one. Few titles get past this. */
+function countPossible({ pairs, groups: [low, high] }: ComparedTitle, right: ComparedTitle): number {
+  const missing = countBits(low & ~right.groups[0]) + countBits(high & ~right.groups[1]);
+  return Math.min(pairs.length - missing, right.pairs.length);
+}
+
+function countBits(bits: number): number {
+  let count = 0;
+  for (let rest = bits; rest !== 0; rest &= rest - 1) count += 1;
+  return count;
 }
