@@ -63,8 +63,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   /** Brings the screen in line with the tasks. */
   function draw(): void {
     const state = store.getState();
-    const isBusy = state.mutation.pending || state.phase === "loading";
-    noteWaiting(isBusy);
+    noteWaiting(isBusy(state));
     cancelDrag(); // the cards may stand elsewhere in a moment
     if (viewMode === "trash" && state.snapshot.settings.board?.trashDisplayMode === "column") viewMode = "board";
     keepFocus(() => {
@@ -73,7 +72,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
       if (obstacle) {
         showInBody(createStatePanel(obstacle));
       } else {
-        views[viewMode].update(state, isBusy);
+        views[viewMode].update(state, isWaiting);
         showInBody(views[viewMode].element);
       }
       details.render(state);
@@ -89,11 +88,11 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   }
 
   /** Draws again when a load or a save takes long. */
-  function noteWaiting(isBusy: boolean): void {
-    if (isBusy && waitTimer !== 0) return;
+  function noteWaiting(isUnderWay: boolean): void {
+    if (isUnderWay && waitTimer !== 0) return;
     clearTimeout(waitTimer);
     isWaiting = false;
-    waitTimer = isBusy ? window.setTimeout(showWaiting, WAIT_MS) : 0;
+    waitTimer = isUnderWay ? window.setTimeout(showWaiting, WAIT_MS) : 0;
   }
 
   function showWaiting(): void {
@@ -202,6 +201,10 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
 
 const TOUR = "kanban.board";
 const CARD = "[data-task-open='true']";
+
+function isBusy({ mutation, phase }: TaskStoreState): boolean {
+  return mutation.pending || phase === "loading";
+}
 
 /** Why there is nothing to work with. A short reload leaves the tasks in sight. */
 function describeObstacle({ phase, snapshot, error }: TaskStoreState, isWaiting: boolean): StatePanel | null {

@@ -1,7 +1,6 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import type { TaskStoreState } from "../store.ts";
 import { type CardSurroundings, createTaskCard, type TaskCard } from "./card.ts";
 import { type Column, type ColumnContent, createColumn } from "./column.ts";
 
@@ -46,8 +45,8 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
     return column.element;
   }
 
-  function markPending({ pending, taskId }: TaskStoreState["mutation"]): void {
-    const card = pending && taskId !== null ? cards.get(taskId) : undefined;
+  function markPending(taskId: string | null): void {
+    const card = taskId === null ? undefined : cards.get(taskId);
     if (card === pendingCard) return;
     pendingCard?.setPending(false);
     card?.setPending(true);
@@ -61,14 +60,15 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
   }
 
   return {
-    update(contents: ColumnContent[], { snapshot, mutation }: TaskStoreState, today: string): void {
+    /** `pendingTaskId` names the task whose change takes long to save. */
+    update(contents: ColumnContent[], snapshot: TaskSnapshot, today: string, pendingTaskId: string | null): void {
       const around = describeSurroundings(snapshot, today, contents[0]?.dndMode === "sorted", surroundings);
       surroundings = around;
       placeChildren(
         row,
         contents.map((content) => drawColumn(content, around)),
       );
-      markPending(mutation);
+      markPending(pendingTaskId);
       forgetCards(snapshot);
     },
   };

@@ -42,7 +42,8 @@ export function createKanbanView(store: TaskStore) {
     closeFilters: controls.closeFilters,
     destroy: controls.destroy,
 
-    update(state: TaskStoreState, isBusy: boolean): void {
+    /** `isWaiting`: a load or a save takes so long that the user should see it. Until then nothing flickers. */
+    update(state: TaskStoreState, isWaiting: boolean): void {
       const today = toLocalDateOnly();
       const board = store.getBoard(today);
       setAttributes(section, {
@@ -52,16 +53,17 @@ export function createKanbanView(store: TaskStore) {
       banner.hidden = state.phase !== "empty";
       section.classList.toggle("tasks-kanban-section-with-banner", !banner.hidden);
       bannerText.textContent = describeEmptyBoard(state);
-      toolbar.update(state, board.result, isBusy);
+      toolbar.update(state, board.result, isWaiting);
       controls.update(state);
 
       const emptyText = board.result.filtering ? "Нет задач по текущим условиям" : "Задач пока нет";
       columns.update(
         board.columns.map((column) => ({ ...column, dndMode: board.dndMode, emptyText })),
-        state,
+        state.snapshot,
         today,
+        isWaiting ? state.mutation.taskId : null,
       );
-      row.disabled = isBusy;
+      row.disabled = isWaiting;
       row.hidden = board.columns.length === 0;
       noColumns.hidden = !row.hidden;
     },

@@ -28,14 +28,14 @@ export function createBoardToolbar() {
 
   return {
     element: createToolbar(note, buttons),
-    update({ snapshot, summary }: TaskStoreState, result: BoardResultSummary, isBusy: boolean): void {
+    update({ snapshot, summary }: TaskStoreState, result: BoardResultSummary, isWaiting: boolean): void {
       const found = result.filtering
         ? `${result.visibleCount} из ${result.totalCount}`
         : formatTaskCount(result.totalCount);
       note.textContent = `${found} · ${result.temporarySort ? "временная сортировка" : "ручной порядок"}`;
       trashButton.textContent = `Trash · ${summary.trashCount}`;
       trashButton.hidden = snapshot.settings.board?.trashDisplayMode === "column";
-      for (const button of buttons) button.disabled = isBusy;
+      for (const button of buttons) button.disabled = isWaiting;
     },
   };
 }
@@ -45,9 +45,9 @@ export function createTrashToolbar() {
   const buttons = [toolButton("show-board", null, "", icon("←"), " Kanban"), createReloadButton()];
   return {
     element: createToolbar(note, buttons),
-    update({ summary }: TaskStoreState, isBusy: boolean): void {
+    update({ summary }: TaskStoreState, isWaiting: boolean): void {
       note.textContent = `${formatTaskCount(summary.trashCount)} в корзине`;
-      for (const button of buttons) button.disabled = isBusy;
+      for (const button of buttons) button.disabled = isWaiting;
     },
   };
 }

@@ -26,16 +26,17 @@ export function createTrashView(store: TaskStore) {
       scroller,
       noTrash,
     ),
-    update(state: TaskStoreState, isBusy: boolean): void {
+    update(state: TaskStoreState, isWaiting: boolean): void {
       const today = toLocalDateOnly();
-      toolbar.update(state, isBusy);
-      row.disabled = isBusy;
+      toolbar.update(state, isWaiting);
+      row.disabled = isWaiting;
       const status = store.getTrashStatus(state.snapshot);
       scroller.hidden = !status;
       noTrash.hidden = Boolean(status);
       if (!status) return;
       const tasks = store.getTasksForStatus(status.id, state.snapshot);
-      columns.update([{ status, tasks, dndMode: "manual", emptyText: "Корзина пуста" }], state, today);
+      const column = { status, tasks, dndMode: "manual", emptyText: "Корзина пуста" };
+      columns.update([column], state.snapshot, today, isWaiting ? state.mutation.taskId : null);
     },
   };
 }
