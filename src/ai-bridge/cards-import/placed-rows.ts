@@ -3,6 +3,7 @@ import type {
   CardMappingView,
   CardsImportIssue,
   CardTarget,
+  ProposedLink,
 } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord, DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
 import { cloneJson } from "../../../model/json.ts";
@@ -118,26 +119,20 @@ function findLinkIssues(
     const decision = linkDecisions.find((other) => other.clientKey === link.clientKey);
     return decision?.included ? [{ ...link, isAcknowledged: decision.duplicateAcknowledged }] : [];
   });
-  const issues = chosen.flatMap(({ rejected, duplicateWithinProposal, isAcknowledged, clientKey: field }) => {
-    if (rejected)
-      return [createRowIssue(clientKey, "URL_INVALID", "Rejected URL нельзя включить в mapping.", { field })];
-    if (!duplicateWithinProposal || isAcknowledged) return [];
-    return [
-      createRowIssue(clientKey, "URL_DUPLICATE_ACK_REQUIRED", "Повторяющийся URL требует подтверждения.", { field }),
-    ];
+  const report = (code: string, message: string, { clientKey: field }: ProposedLink) =>
+    createRowIssue(clientKey, code, message, { field });
+  const issues = chosen.flatMap((link) => {
+    if (link.rejected) return report("URL_INVALID", "Rejected URL нельзя включить в mapping.", link);
+    if (!link.duplicateWithinProposal || link.isAcknowledged) return [];
+    return report("URL_DUPLICATE_ACK_REQUIRED", "Повторяющийся URL требует подтверждения.", link);
   });
   if (getLinkStrategy(proposal) !== "merge_append") return issues;
   const presentKeys = new Set(currentCard.links.map(normalizeExistingUrl));
   const repeated = chosen.filter(
-    ({ comparisonKey, isAcknowledged }) => comparisonKey !== null && presentKeys.has(comparisonKey) && !isAcknowledged,
+    (link) => link.comparisonKey !== null && presentKeys.has(link.comparisonKey) && !link.isAcknowledged,
   );
   const message = "URL уже существует в target card.";
-  return [
-    ...issues,
-    ...repeated.map(({ clientKey: field }) =>
-      createRowIssue(clientKey, "URL_DUPLICATE_ACK_REQUIRED", message, { field }),
-    ),
-  ];
+  return [...issues, ...repeated.map((link) => report("URL_DUPLICATE_ACK_REQUIRED", message, link))];
 }
 
 function findMissingConsents(
