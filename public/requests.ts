@@ -12,7 +12,7 @@ export interface RouteFamily {
   code: string;
   /** As it stands in messages: "Task API". */
   name: string;
-  texts: { unreachable: string; unexpected: string; unreadable: string };
+  texts: { unreachable: string; unexpected: string; unreadable: string; aborted?: string };
 }
 
 export interface RequestOptions {
@@ -47,7 +47,10 @@ export function createClient({ reportRefusal, send = (path, options) => fetch(pa
         signal: signal ?? null,
       });
     } catch (cause) {
-      throw createError(texts.unreachable, { code: `${code}_NETWORK_ERROR`, details: describeCause(cause), cause });
+      const [text, failure] = signal?.aborted
+        ? [texts.aborted ?? texts.unreachable, "REQUEST_ABORTED"]
+        : [texts.unreachable, "NETWORK_ERROR"];
+      throw createError(text, { code: `${code}_${failure}`, details: describeCause(cause), cause });
     }
   }
 

@@ -6,6 +6,10 @@ export interface Tours {
   leaveScreen(screenId?: string): boolean;
   getCurrentScreenId(): string | null;
   hasActiveTour(): boolean;
+  /** The screen whose tour is open. */
+  getActiveScreenId(): string | null;
+  /** Ends the open tour. */
+  close(reason?: string): boolean;
   getTour(screenId: string): unknown;
   start(
     screenId: string,
