@@ -1,9 +1,10 @@
 import type { ProjectEntry } from "../../../model/tasks/api.ts";
 import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord } from "../../../model/tasks/state.ts";
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
-import { type Child, element, setAttributes } from "../../ui/element.ts";
-import { emoji, icon } from "../../ui/icons.ts";
+import { element, setAttributes } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
 import { collectTaskAttentionReasons } from "../filters.ts";
+import { createProjectChip } from "../project-chip.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
 import { formatTaskKey, formatTaskTitle, PRIORITY_LABELS } from "../task-texts.ts";
 import { formatTaskDate } from "./task-date.ts";
@@ -178,22 +179,6 @@ function createProjectChips(projects: ProjectEntry[]): HTMLElement | null {
     { class: "tasks-kanban-card-projects" },
     ...projects.slice(0, SHOWN_PROJECTS).map(createProjectChip),
     others > 0 && element("span", { class: "tasks-project-more" }, `+${others}`),
-  );
-}
-
-function createProjectChip({ title, icon: sign, color, detached }: ProjectEntry): HTMLElement {
-  const content: Child[] = [
-    sign && emoji(sign),
-    element("span", { class: "tasks-project-chip-title" }, title || "Отсоединённый проект"),
-  ];
-  return element(
-    "span",
-    {
-      class: `tasks-project-chip${detached ? " tasks-project-chip-detached" : ""}`,
-      "data-project-color": color || "gray",
-      title: detached ? "Проект больше не существует в активном Dashboard" : title,
-    },
-    ...content,
   );
 }
 

@@ -2,9 +2,9 @@ import type { ProjectEntry } from "../../../model/tasks/api.ts";
 import { PROJECT_COLORS } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
+import { createRows, type Row } from "../../ui/rows.ts";
 import { PROJECT_COLOR_LABELS } from "./choices.ts";
 import { createChoice, createInput, createSection } from "./controls.ts";
-import { createRows, type Row } from "./rows.ts";
 import type { DetailsView, Section } from "./view.ts";
 
 interface ShownProject {

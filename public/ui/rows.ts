@@ -1,4 +1,4 @@
-import { placeChildren } from "../../ui/slots.ts";
+import { placeChildren } from "./slots.ts";
 
 export interface Row<Item> {
   element: HTMLElement;
