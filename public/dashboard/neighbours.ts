@@ -25,7 +25,7 @@ export interface TaskScreens {
   projectLifecycle?: {
     run(operation: LifecycleOperation, options?: Record<string, unknown>): Promise<ProjectLifecycleOutcome>;
   };
-  createWidgetSlot?(options: { title: string; icon: string }): HTMLElement;
+  createWidgetSlot(options: { title: string; icon: string }): HTMLElement;
 }
 
 export interface ProjectLifecycleOutcome {

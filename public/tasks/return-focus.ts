@@ -14,7 +14,9 @@ export function rememberOpener(opener: Element | null): () => HTMLElement | null
     const successor = widget && document.querySelector<HTMLElement>(WIDGET);
     if (!successor) return null;
     const row = taskId !== undefined && findTaskRow(successor, taskId);
-    return row ? findInRow(row, action) : findInWidget(successor, action, view);
+    if (row) return findInRow(row, action);
+    // The same button of another task would do the same to that one.
+    return findInWidget(successor, taskId === undefined ? action : undefined, view);
   };
 }
 

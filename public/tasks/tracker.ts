@@ -7,7 +7,7 @@ import { closeDialog } from "../ui/choice-dialog.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { closeDropdown } from "../ui/dropdown.ts";
 import { notify } from "../ui/notifications.ts";
-import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
+import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
 import type { TasksApi } from "./api.ts";
 import { type Board, createBoard, type WorkflowScreen } from "./board/board.ts";
@@ -17,6 +17,7 @@ import * as filters from "./filters.ts";
 import { watchLocalDay } from "./local-day.ts";
 import { rememberOpener } from "./return-focus.ts";
 import { createTaskStore } from "./store.ts";
+import { createTaskWidget } from "./widget/widget.ts";
 
 export interface TrackerNeighbours {
   api: TasksApi;
@@ -91,10 +92,26 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     hideScreen("tasksScreen");
   }
 
+  const openTaskFromDashboard = async (taskId: string, opener: Element | null = null) =>
+    taskId.trim() !== "" && openOnBoard(opener, (shown) => shown.openTask(taskId));
+  const openCreateFromDashboard = (opener: Element | null = null) => openOnBoard(opener, (shown) => shown.openCreate());
+
+  const widget = createTaskWidget({
+    store,
+    commands,
+    openTaskActions,
+    openBoard,
+    openTask: openTaskFromDashboard,
+    openCreate: openCreateFromDashboard,
+  });
+
+  /** What is hidden is drawn when it is looked at again. */
   function draw(): void {
     if (isScreenShown("tasksScreen")) board?.draw();
+    if (isScreenShown("dashboardScreen")) widget.refreshMountedWidgets();
   }
 
+  prepareScreen("dashboardScreen", widget.refreshMountedWidgets);
   capabilities.subscribe(followCapabilities);
   store.subscribe(draw);
   watchLocalDay(draw);
@@ -105,9 +122,9 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     filters,
     actions: { ...commands, openTaskActions },
     openBoard: (opener?: Element | null, options?: { focusBack?: boolean }) => openBoard(opener, options) !== null,
-    openTaskFromDashboard: async (taskId: string, opener?: Element | null) =>
-      taskId.trim() !== "" && openOnBoard(opener ?? null, (shown) => shown.openTask(taskId)),
-    openCreateFromDashboard: (opener?: Element | null) => openOnBoard(opener ?? null, (shown) => shown.openCreate()),
+    openTaskFromDashboard,
+    openCreateFromDashboard,
+    ...widget,
     closeBoard,
     isBoardOpen: () => isScreenShown("tasksScreen"),
   };

@@ -18,6 +18,7 @@ export interface ShownScreen {
 
 let shown: (ShownScreen & { id: ScreenId; unlockScrolling?: () => void }) | null = null;
 const scrollPositions = new Map<ScreenId, number>();
+const preparations = new Map<ScreenId, () => void>();
 
 export function screenElement(id: ScreenId): HTMLElement {
   const element = document.getElementById(id);
@@ -29,6 +30,11 @@ export function isScreenShown(id: ScreenId): boolean {
   return shown?.id === id;
 }
 
+/** Lets a screen that is not drawn while it is hidden catch up each time before it is seen. */
+export function prepareScreen(id: ScreenId, draw: () => void): void {
+  preparations.set(id, draw);
+}
+
 /** Shows a screen in place of the one that is there, where it was scrolled to when it was left. */
 export function showScreen(id: ScreenId, options: ShownScreen = {}): void {
   const isNew = shown?.id !== id;
@@ -36,6 +42,7 @@ export function showScreen(id: ScreenId, options: ShownScreen = {}): void {
   shown?.unlockScrolling?.();
   shown = { ...options, id };
   if (options.fillsWindow) shown.unlockScrolling = lockScrolling();
+  if (isNew) preparations.get(id)?.();
   screenElement(id).hidden = false;
   if (isNew) window.scrollTo(0, scrollPositions.get(id) ?? 0);
 }
@@ -56,11 +63,11 @@ export function hideScreen(id: ScreenId | undefined = shown?.id): void {
  * where the user came from.
  */
 export async function closeScreen(id: ScreenId, next: ScreenId | null, options: ShownScreen = {}): Promise<void> {
-  const focusTarget = isScreenShown(id) ? shown?.returnFocus?.() : null;
+  const returnFocus = isScreenShown(id) ? shown?.returnFocus : undefined;
   hideScreen(id);
   if (next) showScreen(next, options);
   await new Promise(requestAnimationFrame);
-  focusTarget?.focus({ preventScroll: true });
+  returnFocus?.()?.focus({ preventScroll: true });
 }
 
 document.addEventListener("keydown", (event) => {

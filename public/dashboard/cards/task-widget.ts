@@ -8,8 +8,7 @@ export function createPlaceholderBlock(): HTMLElement {
   const settings = dashboard.currentConfig?.taskTracker;
   const title = settings?.title || "Tamsel Tasks";
   const sign = settings?.icon || "✓";
-  const isAllowed = page.capabilities.allows("taskWidget");
-  if (isAllowed && page.tasks.createWidgetSlot) return page.tasks.createWidgetSlot({ title, icon: sign });
+  if (page.capabilities.allows("taskWidget")) return page.tasks.createWidgetSlot({ title, icon: sign });
 
   return element(
     "article",
@@ -30,9 +29,7 @@ export function createPlaceholderBlock(): HTMLElement {
       element(
         "p",
         { class: "empty-state-text" },
-        isAllowed
-          ? "Интерфейс Task Tracker не загрузился. Dashboard продолжает работать."
-          : "Виджет Task временно недоступен согласно возможностям локального сервера.",
+        "Виджет Task временно недоступен согласно возможностям локального сервера.",
       ),
     ),
   );

@@ -1,0 +1,119 @@
+import { isSameJson } from "../../../model/json.ts";
+import type { AttentionReason } from "../../../model/tasks/api.ts";
+import { createIconButton, labelButton } from "../../ui/buttons.ts";
+import { type Child, element, setAttributes } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import type { Row } from "../../ui/rows.ts";
+import { createProjectChip } from "../project-chip.ts";
+import { PRIORITY_LABELS } from "../task-texts.ts";
+import type { ShownWidgetItem, WidgetProject } from "../widget-summary.ts";
+import { VIEWS, type WidgetView } from "./views.ts";
+
+export interface ShownTask {
+  item: ShownWidgetItem;
+  view: WidgetView;
+  /** Nothing can be done with it while a change is saved or the tasks are loaded anew. */
+  isResting: boolean;
+  canComplete: boolean;
+}
+
+/** One task that wants to be looked at. */
+export function createTaskRow(): Row<ShownTask> {
+  const key = element("span", { class: "tasks-task-key" });
+  const priority = element("span");
+  const completeButton = createAction("complete-task", "✓");
+  const menuButton = createAction("task-actions", "⋯");
+  const title = element("h3", { class: "tasks-widget-task-title" });
+  const top = element(
+    "div",
+    { class: "tasks-widget-task-top" },
+    key,
+    element("div", { class: "tasks-widget-task-top-actions" }, priority, completeButton, menuButton),
+  );
+  const row = element("article", { "data-task-open": true, role: "button" });
+  let shown: [ShownWidgetItem, WidgetView] | null = null;
+
+  function showTask(item: ShownWidgetItem, view: WidgetView): void {
+    const level = item.priority || "normal";
+    setAttributes(row, {
+      "data-priority": level,
+      "data-task-id": item.id,
+      "aria-label": `Открыть ${item.key}: ${item.title}`,
+    });
+    key.textContent = item.key;
+    priority.className = `tasks-priority tasks-priority-${level}`;
+    priority.textContent = PRIORITY_LABELS[level] ?? PRIORITY_LABELS.normal;
+    labelButton(completeButton, `Завершить ${item.key}`);
+    completeButton.title = "Завершить Task";
+    labelButton(menuButton, `Действия для ${item.key}`);
+    menuButton.title = "Действия Task";
+    for (const button of [completeButton, menuButton]) button.dataset.taskId = item.id;
+    title.textContent = item.title;
+    title.title = item.title;
+    const facts: Child[] = [createAttentionLine(item, view), createProjectLine(item.projects)];
+    row.replaceChildren(top, title, ...facts.filter((fact) => fact instanceof Node));
+  }
+
+  return {
+    element: row,
+    update({ item, view, isResting, canComplete }) {
+      if (!isSameJson(shown, [item, view])) showTask(item, view);
+      shown = [item, view];
+      row.className = `tasks-widget-task-row ${isResting ? "is-disabled" : "is-interactive"}`;
+      row.tabIndex = isResting ? -1 : 0;
+      row.ariaDisabled = String(isResting);
+      if (!canComplete) completeButton.remove();
+      else if (!completeButton.parentElement) menuButton.before(completeButton);
+      completeButton.disabled = isResting;
+      menuButton.disabled = isResting;
+    },
+  };
+}
+
+function createAction(action: string, glyph: string): HTMLButtonElement {
+  const button = createIconButton(glyph, "", "tasks-widget-compact-action");
+  setAttributes(button, { "data-tasks-action": action, "data-tasks-widget-control": true });
+  return button;
+}
+
+/** The most urgent reason; the others are counted, and all stand in the tooltip. */
+function createAttentionLine({ primaryReason, reasons }: ShownWidgetItem, view: WidgetView): HTMLElement | null {
+  if (!primaryReason) return null;
+  const date = element("time", { class: "tasks-widget-task-date" }, formatDateOnly(primaryReason.date));
+  date.dateTime = primaryReason.date;
+  const sign = icon(view === "overdue" ? "!" : "●");
+  sign.className = "tasks-widget-task-attention-dot";
+  return element(
+    "p",
+    {
+      class: `tasks-widget-task-attention tasks-widget-task-attention-${view}`,
+      title: reasons.map(describeReason).join("\n"),
+    },
+    sign,
+    element("span", { class: "tasks-widget-task-attention-label" }, primaryReason.label || VIEWS[view].label),
+    date,
+    reasons.length > 1 && element("strong", { class: "tasks-widget-task-reasons-more" }, `+${reasons.length - 1}`),
+  );
+}
+
+function describeReason({ label, date }: AttentionReason): string {
+  return `${label}: ${formatDateOnly(date)}`;
+}
+
+function createProjectLine([first, ...others]: WidgetProject[]): HTMLElement | null {
+  if (!first) return null;
+  const chip = createProjectChip(first);
+  chip.classList.add("tasks-widget-project-chip");
+  if (first.archived && !first.detached) chip.title = "Проект находится в архивном Workspace";
+  return element(
+    "div",
+    { class: "tasks-widget-task-projects" },
+    chip,
+    others.length > 0 && element("span", { class: "tasks-project-more" }, `+${others.length}`),
+  );
+}
+
+/** "2024-03-05" as "05.03.2024"; what is no date is shown as it stands. */
+export function formatDateOnly(value: string): string {
+  return value.replace(/^(\d{4})-(\d{2})-(\d{2})$/, "$3.$2.$1");
+}
