@@ -39,12 +39,12 @@ export function cutText(text: string, maxLength: number): string {
 
 /**
  * Brackets and quotes usually end an address in a text. In its path and query they belong to it when it goes on behind
- * them, so that nothing of a query stays behind. What was hidden before stays visible as such in a path.
+ * them, so that nothing of a query stays behind.
  */
 const WEB_ADDRESS = new RegExp(
   [
     String.raw`https?:\/\/(?:\[[\da-f:.]+\][:\d]*|[^\s<>{}[\]"'/?#]+)`,
-    String.raw`(?:\/(?:[^\s<>{}[\]"'?#]|\[(?!redacted-)[^\s<>[\]]*\]|[{}](?=[\w/{]))*)?`,
+    String.raw`(?:(?:\/|\[redacted-[a-z]+\])(?:[^\s<>{}[\]"'?#]|\[[^\s<>[\]]*\]|[{}'](?=[\w/{]))*)?`,
     String.raw`(?:[?#](?:[^\s<>{}[\]"']|\[[^\s<>[\]]*\]?|\{[^\s<>{}]*\}?|[\]}"'](?=[\p{L}\p{N}_=&%[{]))*)?`,
   ].join(""),
   "giu",
@@ -53,8 +53,11 @@ const WEB_ADDRESS = new RegExp(
 function reduceUrls(text: string, field: string, warnings: ContextWarning[]): string {
   return text.replace(WEB_ADDRESS, (found) => {
     const end = findEndOfAddress(found);
-    const verdict = sanitizeHttpUrl(found.slice(0, end), { field, warnings });
-    return `${verdict.available ? verdict.displayUrl : "[redacted-url]"}${found.slice(end)}`;
+    const address = found.slice(0, end);
+    // What was hidden in the path before stays visible as such.
+    const hidden = address.match(/^[^?#]*?(\[redacted-[^?#]*)/)?.[1] ?? "";
+    const verdict = sanitizeHttpUrl(address.replace(hidden, ""), { field, warnings });
+    return `${verdict.available ? verdict.displayUrl : "[redacted-url]"}${hidden}${found.slice(end)}`;
   });
 }
 

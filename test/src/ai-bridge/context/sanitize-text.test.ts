@@ -34,7 +34,8 @@ test("no local path leaves the computer in a text", () => {
     ["c:/data/a.txt и b.txt", `${PATH} и b.txt`],
     ["\\\\server\\Общая папка\\отчёт, \\\\server", `${PATH} \\\\server`],
     ["/home/иван/документы, /usr/bin", `${PATH}, /usr/bin`],
-    ["https://example.com/home/ivan", `https://example.com/${PATH}`],
+    ["https://example.com/home/ivan?code=abc#x, и", `https://example.com/${PATH}, и`],
+    ["https://example.com/home/ivan.", `https://example.com/${PATH}`],
   ] as const;
   for (const [text, expected] of cases) assert.equal(sanitizeText(text), expected);
 });
