@@ -14,25 +14,26 @@ export function createFocusKeeper(root: HTMLElement): (draw: () => void) => void
       draw();
       return;
     }
-    const neighbours = findNeighbours(focused);
+    const successors = findSuccessors(focused);
     draw();
     resting = focused.isConnected && focused.matches(":disabled") ? focused : null;
     const isLost = !root.contains(document.activeElement);
-    if (!resting && isLost) findSuccessor(focused, neighbours)?.focus({ preventScroll: true });
+    if (!resting && isLost) [focused, ...successors()].find(canTakeFocus)?.focus({ preventScroll: true });
   };
 
-  function findSuccessor(focused: HTMLElement, neighbours: HTMLElement[]): HTMLElement | undefined {
-    const candidates = [focused, root.querySelector<HTMLElement>(describe(focused)), ...neighbours];
-    return (
-      candidates.find((one) => one?.isConnected && one.checkVisibility() && !one.matches(":disabled")) ?? undefined
-    );
+  /** Asked before the redraw, answered after it: the same control of a card beside it, or the same one drawn anew. */
+  function findSuccessors(focused: HTMLElement): () => (Element | null)[] {
+    const same = describe(focused);
+    const card = focused.closest(".tasks-kanban-card");
+    if (!card) return () => [root.querySelector(same)];
+    const createButton = card.closest(".tasks-kanban-column")?.querySelector(".tasks-column-create-button") ?? null;
+    const neighbours = [card.nextElementSibling, card.previousElementSibling, createButton];
+    return () => neighbours.map((neighbour) => neighbour?.querySelector(same) ?? neighbour);
   }
 }
 
-/** The cards that stand where a card was. */
-function findNeighbours(focused: HTMLElement): HTMLElement[] {
-  const card = focused.closest(".tasks-kanban-card");
-  return [card?.nextElementSibling, card?.previousElementSibling].filter((one) => one instanceof HTMLElement);
+function canTakeFocus(element: Element | null): element is HTMLElement {
+  return element instanceof HTMLElement && element.checkVisibility() && !element.matches(":disabled");
 }
 
 /** Finds the same control in a newer drawing: what it does stands in its data attributes. */
