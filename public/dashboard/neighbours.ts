@@ -1,10 +1,8 @@
-import type { LifecycleOperation } from "../../model/tasks/api.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
-import type { RestoreResult, Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "../tasks/api.ts";
-import type { TaskStore } from "../tasks/store.ts";
+import type { Runtime } from "../runtime/runtime.ts";
+import type { Tracker } from "../tasks/tracker.ts";
 
 /** What the dashboard calls of the rest of the page. */
 export interface Neighbours {
@@ -18,21 +16,7 @@ export interface Neighbours {
   tours?: Tours;
 }
 
-export interface TaskScreens {
-  api: TasksApi;
-  store: TaskStore;
-  /** Lets the user decide about the tasks of projects that a change takes away. */
-  projectLifecycle?: {
-    run(operation: LifecycleOperation, options?: Record<string, unknown>): Promise<ProjectLifecycleOutcome>;
-  };
-  createWidgetSlot(options: { title: string; icon: string }): HTMLElement;
-}
-
-export interface ProjectLifecycleOutcome {
-  status: "cancelled" | "applied";
-  preview: unknown;
-  result: RestoreResult | null;
-}
+export type TaskScreens = Pick<Tracker, "api" | "store" | "projectLifecycle" | "createWidgetSlot">;
 
 export let page: Neighbours;
 

@@ -2,19 +2,13 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { LifecycleOperation } from "../../model/tasks/api.ts";
 import { TasksApiError } from "../tasks/api-error.ts";
 import { isOutcomeUnknown } from "../tasks/changes.ts";
-import { lockButton } from "../ui/buttons.ts";
+import type { LifecycleDialogTexts } from "../tasks/lifecycle/decision-dialog.ts";
 import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { saveQueue } from "./saving.ts";
 import { resetEditingState } from "./state.ts";
-
-/** Where the dialog about the tasks of projects isn't loaded, a button that would lead to it says so. */
-export function lockWithoutLifecycle(button: HTMLButtonElement): void {
-  if (page.tasks.projectLifecycle) return;
-  lockButton(button, "Проекты меняются вместе со своими задачами, а Task Tracker пока недоступен.");
-}
 
 export interface LifecycleTexts {
   /** On the status line while the tasks of the projects are looked at. */
@@ -30,16 +24,13 @@ export interface LifecycleTexts {
 export async function changeProjects(
   operation: LifecycleOperation,
   texts: LifecycleTexts,
-  dialog: Record<string, unknown>,
+  dialog: LifecycleDialogTexts,
 ): Promise<boolean> {
-  const lifecycle = page.tasks.projectLifecycle;
-  if (!lifecycle) throw new Error("Модуль управления связями проектов не инициализирован.");
-
   showStatus(texts.analysing, "loading", 0);
   try {
     let isApplied = false;
     await saveQueue.replace(async () => {
-      const { status, result } = await lifecycle.run(operation, dialog);
+      const { status, result } = await page.tasks.projectLifecycle.run(operation, dialog);
       isApplied = status === "applied";
       return isApplied ? readSavedConfig(result) : null;
     });

@@ -184,10 +184,12 @@ function createTaskChanges(api: TasksApi, store: TaskStore) {
         reconcile: (draft, { project }) => replaceProject(draft, project),
       }),
 
-    /** Needs the tasks only to be loaded: the server looks at what is stored. */
+    /** The server looks at what is stored. Should that be newer than the tasks here, they catch up before it matters. */
     async previewProjectLifecycle(operation: Api.LifecycleOperation): Promise<Api.LifecyclePreview> {
       await store.load();
-      return api.previewProjectLifecycle(operation);
+      const preview = await api.previewProjectLifecycle(operation);
+      if (preview.expectedRevision !== current().revision) await store.reloadAuthoritative();
+      return preview;
     },
 
     async applyProjectLifecycle(preview: Api.LifecyclePreview, resolutions: Api.ProjectResolutions = {}) {

@@ -14,6 +14,7 @@ import { type Board, createBoard, type WorkflowScreen } from "./board/board.ts";
 import { createTaskCommands } from "./commands.ts";
 import { createTaskDetails } from "./details/details.ts";
 import * as filters from "./filters.ts";
+import { createProjectLifecycle } from "./lifecycle/lifecycle.ts";
 import { watchLocalDay } from "./local-day.ts";
 import { rememberOpener } from "./return-focus.ts";
 import { createTaskStore } from "./store.ts";
@@ -32,6 +33,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   const store = createTaskStore({ api, capabilities, runtime });
   const commands = createTaskCommands({ api, store, notify });
   const openTaskActions = createTaskActions({ store, commands });
+  const projectLifecycle = createProjectLifecycle(commands);
   let board: Board | null = null;
 
   /** Made when it is first looked at, and drawn only while somebody does. */
@@ -89,6 +91,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     if (capabilities.allows("taskBoard")) return;
     closeDropdown();
     closeDialog();
+    projectLifecycle.close();
     hideScreen("tasksScreen");
   }
 
@@ -121,6 +124,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     store,
     filters,
     actions: { ...commands, openTaskActions },
+    projectLifecycle,
     openBoard: (opener?: Element | null, options?: { focusBack?: boolean }) => openBoard(opener, options) !== null,
     openTaskFromDashboard,
     openCreateFromDashboard,

@@ -9,6 +9,8 @@ export interface DialogParts {
   title: Child[];
   text?: string;
   details?: string;
+  /** What else stands in the header, which doesn't scroll. */
+  heading?: Child[];
   closeButton?: HTMLButtonElement;
   /** What stands between header and footer. */
   content?: Child[];
@@ -40,6 +42,7 @@ export function createDialog(parts: DialogParts): HTMLElement {
         element("h2", { class: "dialog-title", id: titleId }, ...parts.title),
         line("dialog-text", parts.text),
         line("dialog-details", parts.details),
+        ...(parts.heading ?? []),
       ),
       parts.closeButton,
     ),

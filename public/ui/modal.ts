@@ -85,6 +85,15 @@ function focusableIn(dialog: HTMLElement): HTMLElement[] {
   );
   return [...controls].filter(
     (control) =>
-      control.tabIndex >= 0 && !control.matches(":disabled") && control.checkVisibility({ visibilityProperty: true }),
+      control.tabIndex >= 0 &&
+      !control.matches(":disabled") &&
+      !isPassedOver(control, dialog) &&
+      control.checkVisibility({ visibilityProperty: true }),
   );
+}
+
+/** Tab stops only at the chosen one of several radio buttons. */
+function isPassedOver(control: HTMLElement, dialog: HTMLElement): boolean {
+  if (!(control instanceof HTMLInputElement) || control.type !== "radio" || control.checked) return false;
+  return dialog.querySelector(`input[name="${CSS.escape(control.name)}"]:checked`) !== null;
 }

@@ -6,7 +6,7 @@ import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { getActiveWorkspaceBlock } from "../document.ts";
-import { changeProjects, lockWithoutLifecycle } from "../project-lifecycle.ts";
+import { changeProjects } from "../project-lifecycle.ts";
 import { saveAndRender } from "../saving.ts";
 import { getProjectStatusConfig } from "./project-status.ts";
 import { createProjectStatusPicker } from "./status-picker.ts";
@@ -53,7 +53,6 @@ function createKindSwitch(card: CardRecord): HTMLElement {
   button.setAttribute("aria-label", SWITCH_LABELS[card.kind]);
   button.title = isProject ? "Сделать обычной карточкой" : "Пометить карточку как проект";
   button.dataset.successor = SWITCH_LABELS[nextKind];
-  lockWithoutLifecycle(button);
   button.addEventListener("click", async () => {
     // Not `disabled`, which would take the focus away.
     if (button.ariaDisabled === "true") return;

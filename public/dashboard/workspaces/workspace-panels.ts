@@ -5,9 +5,8 @@ import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { getArchivedWorkspaces, workspaceContainsProjectCards } from "../document.ts";
+import { getArchivedWorkspaces } from "../document.ts";
 import { getLinksCountText } from "../links/link-display.ts";
-import { lockWithoutLifecycle } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
 import { createWorkspaceForm, reopenWorkspaceForm } from "./workspace-form.ts";
@@ -83,7 +82,6 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
   });
   const deleteButton = createIconButton("🗑", "Удалить workspace навсегда", "icon-button-danger");
   deleteButton.ariaDisabled = String(dashboard.isChangingWorkspaces);
-  if (workspaceContainsProjectCards(workspace)) lockWithoutLifecycle(deleteButton);
   deleteButton.addEventListener("click", () => {
     deleteArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось удалить workspace."));
   });

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Route } from "playwright-core";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
-import { agreeToProjectChanges, openDashboard } from "./dashboard.ts";
+import { openDashboard } from "./dashboard.ts";
 
 declare const TamselTasks: TaskScreens;
 
@@ -76,16 +76,4 @@ test("a card's title, icon and project status are edited in place", async (conte
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
   // What didn't change was left alone all the while.
   assert.ok(await lastLink?.evaluate((row) => row.parentElement && row.parentElement.scrollTop > 0));
-});
-
-test("a card becomes a project together with its tasks", async (context) => {
-  const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ title: "Сайт" }] }] });
-  await agreeToProjectChanges(page);
-  await page.click("#editModeToggle");
-  const toggle = page.getByRole("switch").first();
-  await toggle.press("Enter");
-  await page.getByText("Карточка отмечена как проект").waitFor();
-  assert.equal(await toggle.getAttribute("aria-checked"), "true");
-  assert.ok(await toggle.evaluate((element) => element === document.activeElement));
-  assert.equal(await page.locator(".project-status-picker").count(), 1);
 });

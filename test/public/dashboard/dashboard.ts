@@ -3,10 +3,8 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { TestContext } from "node:test";
-import type { BrowserContextOptions, Page } from "playwright-core";
+import type { BrowserContextOptions } from "playwright-core";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
-import type { LifecycleOperation, ProjectResolutions } from "../../../model/tasks/api.ts";
-import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import { startProgram } from "../../src/program.ts";
 import { openPage } from "../browser.ts";
 
@@ -40,26 +38,4 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
   await opened.page.goto(program.url);
   await opened.page.waitForSelector("#grid .card");
   return { ...opened, program, readConfig, saveElsewhere };
-}
-
-/** Stands in for the dialog about the tasks of projects that leave: every task keeps what it remembers of them. */
-export async function agreeToProjectChanges(page: Page): Promise<void> {
-  await page.evaluate(() => {
-    const { TamselTasks } = globalThis as unknown as { TamselTasks: TaskScreens };
-    TamselTasks.projectLifecycle = {
-      async run(operation) {
-        const preview = await TamselTasks.api.previewProjectLifecycle(operation as LifecycleOperation);
-        const { expectedRevision, expectedConfigChecksum, previewToken, projectChanges } = preview;
-        const resolutions: ProjectResolutions = {};
-        for (const { id } of projectChanges.disappearing) resolutions[id] = { action: "keep" };
-        const request = { operation: preview.operation, resolutions, previewToken };
-        const result = await TamselTasks.api.applyProjectLifecycle({
-          ...request,
-          expectedRevision,
-          expectedConfigChecksum,
-        });
-        return { status: "applied", preview, result: { ...result } };
-      },
-    };
-  });
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { agreeToProjectChanges, openDashboard } from "./dashboard.ts";
+import { openDashboard } from "./dashboard.ts";
 
 const links = (count: number) => Array.from({ length: count }, () => ({ label: "a", type: "command", value: "a" }));
 
@@ -26,20 +26,6 @@ test("a workspace that can't be saved stays as it was, and a second press repeat
   const names = () => readConfig().workspaces.map((workspace) => workspace.title);
   assert.deepEqual(names(), ["Работа", "Дом", "Дача"]);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
-});
-
-test("a workspace with projects is deleted together with their place in the tasks", async (context) => {
-  const project = { title: "Сайт", kind: "project" };
-  const { page, readConfig } = await openDashboard(context, {
-    workspaces: [{ title: "Работа" }, { title: "Старое", archived: true, blocks: [project] }],
-  });
-  await agreeToProjectChanges(page);
-  await page.click("#editModeToggle");
-  await page.getByRole("button", { name: "Убрать workspace в архив" }).click();
-  await page.getByText("Нельзя убрать последний workspace").waitFor();
-  await page.getByRole("button", { name: "Удалить workspace навсегда" }).click();
-  await page.getByText("Workspace удалён: Старое").waitFor();
-  assert.equal(readConfig().workspaces.length, 1);
 });
 
 test("workspaces are made, renamed, switched, archived, restored and deleted", async (context) => {

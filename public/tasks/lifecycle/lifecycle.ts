@@ -1,0 +1,57 @@
+import type {
+  AffectedTaskEntry,
+  LifecycleApplyResult,
+  LifecycleOperation,
+  LifecyclePreview,
+  ProjectResolutions,
+} from "../../../model/tasks/api.ts";
+import { confirm } from "../../ui/choice-dialog.ts";
+import type { TaskCommands } from "../commands.ts";
+import { askAboutTasks, closeDecisionDialog, findAffectedTasks, type LifecycleDialogTexts } from "./decision-dialog.ts";
+
+export type LifecycleOutcome = { preview: LifecyclePreview } & (
+  | { status: "cancelled"; result: null }
+  | { status: "applied"; result: LifecycleApplyResult }
+);
+
+export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>;
+
+/** Changes which projects there are, once the user has decided what becomes of the tasks of those that leave. */
+export function createProjectLifecycle(
+  commands: Pick<TaskCommands, "previewProjectLifecycle" | "applyProjectLifecycle">,
+) {
+  return Object.freeze({
+    /** Nothing is stored before the decision. Fails with the error of the step that went wrong. */
+    async run(operation: LifecycleOperation, texts: LifecycleDialogTexts = {}): Promise<LifecycleOutcome> {
+      const preview = await commands.previewProjectLifecycle(operation);
+      const hasDecisions = preview.projectChanges.disappearing.length > 0;
+      const resolutions = hasDecisions ? await askAboutTasks(preview, texts) : await askPlainly(texts);
+      if (!resolutions) return { status: "cancelled", preview, result: null };
+      const result = await commands.applyProjectLifecycle(preview, resolutions);
+      return { status: "applied", preview, result };
+    },
+
+    /** Answers the open dialog in the user's place. */
+    close: (resolutions: ProjectResolutions | null = null): void => closeDecisionDialog(resolutions),
+
+    buildDefaultResolutions: ({ projectChanges }: LifecyclePreview): ProjectResolutions =>
+      Object.fromEntries(projectChanges.disappearing.map(({ id }) => [id, { action: "keep" }])),
+
+    getAffectedTasks: (preview: LifecyclePreview, projectId: string): AffectedTaskEntry[] =>
+      findAffectedTasks(preview, projectId),
+  });
+}
+
+async function askPlainly(texts: LifecycleDialogTexts): Promise<ProjectResolutions | null> {
+  if (!texts.confirmWhenNoResolution) return {};
+  const isConfirmed = await confirm({
+    eyebrow: texts.eyebrow || "Связи проекта",
+    title: texts.title || "Подтвердить изменение?",
+    text: texts.text || "Операция изменит Dashboard.",
+    confirmLabel: texts.confirmLabel || "Продолжить",
+    description: texts.description || "Изменения будут сохранены атомарно.",
+    cancelLabel: texts.cancelLabel,
+    danger: texts.danger,
+  });
+  return isConfirmed ? {} : null;
+}
