@@ -94,8 +94,8 @@ async function measureAiBridge(taskCount: number, dataFolder: string): Promise<v
   store.initializeTasksStorage();
   const contextService = createAiBridgeContextService({ contextProvider: store.readTasksContext });
   const importService = createAiBridgeTaskImportService({ contextProvider: store.readTasksContext });
-  // Nearly the titles that are stored: each is compared with all of them.
-  const jsonText = createAnswer(tasks.slice(0, 50).map(({ title }) => `${title} снова`));
+  // Much like the titles that are stored, but not enough: so each is compared with all of them, pair by pair.
+  const jsonText = createAnswer(tasks.slice(0, 50).map(({ number }) => `Подготовить материалы к отчёту ${number}`));
   const longAnswer = createAnswer(Array(50).fill("я".repeat(10_000)));
 
   console.log(`\nAI bridge at ${taskCount.toLocaleString("en")} tasks`);
