@@ -7,11 +7,18 @@ export function isPlainObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** An independent deep copy; members without a value are dropped. Several times faster than to write and parse a text. */
+/**
+ * An independent deep copy; members without a value are dropped. This and the comparison below go through every task at
+ * every change: plain loops take half the time of list methods, and a fraction of writing and parsing a text.
+ */
 export function cloneJson<Value>(value: Value): Value {
-  if (Array.isArray(value)) return (value.length === 0 ? [] : value.map((item) => cloneJson(item ?? null))) as Value;
-  if (!isPlainObject(value)) return value;
-  const copy: JsonObject = { ...value };
+  if (typeof value !== "object" || value === null) return value;
+  if (Array.isArray(value)) {
+    const list: unknown[] = [];
+    for (const item of value) list.push(cloneJson(item ?? null));
+    return list as Value;
+  }
+  const copy = { ...value } as JsonObject;
   for (const name in copy) {
     const member = copy[name];
     if (member === undefined) delete copy[name];
@@ -25,12 +32,17 @@ export function isSameJson(left: unknown, right: unknown): boolean {
   if (left === right) return true;
   if (Array.isArray(left)) {
     if (!Array.isArray(right) || left.length !== right.length) return false;
-    return left.every((item, index) => isSameJson(item, right[index]));
+    for (let index = 0; index < left.length; index += 1) if (!isSameJson(left[index], right[index])) return false;
+    return true;
   }
   if (!isPlainObject(left) || !isPlainObject(right)) return false;
-  const names = Object.keys(left);
-  if (names.length !== Object.keys(right).length) return false;
-  return names.every((name) => left[name] !== undefined && isSameJson(left[name], right[name]));
+  let unmatched = 0;
+  for (const _name in right) unmatched += 1;
+  for (const name in left) {
+    if (left[name] === undefined || !isSameJson(left[name], right[name])) return false;
+    unmatched -= 1;
+  }
+  return unmatched === 0;
 }
 
 /** The member of that name if the object itself has it: names from outside never reach the prototype. */

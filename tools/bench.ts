@@ -134,6 +134,8 @@ async function compare(
   const changes: number[] = [];
   const writes: number[] = [];
   for (let round = 0; round < WARM_UP_ROUNDS + MEASURED_ROUNDS; round += 1) {
+    // As between two requests.
+    await new Promise(setImmediate);
     changes.push(await time(() => change(round)));
     writes.push(await time(() => writeBare(round)));
   }

@@ -21,7 +21,7 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import type { StoredPair } from "./stored-pair.ts";
+import { copyState, type StoredPair } from "./stored-pair.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
 export interface CoordinatedMutationOptions {
@@ -123,7 +123,7 @@ export function changeConfigAndTasks(
   });
   return {
     config: cloneJson(next.config),
-    state: cloneJson(next.state),
+    state: copyState(next.state),
     revision: next.state.revision,
     previousRevision: previous.state.revision,
     configChecksum: next.configText.checksum,
@@ -151,7 +151,7 @@ function createNextPair(
   onPhase("preflight_validated");
 
   const configDraft = cloneJson(previous.config);
-  const stateDraft = cloneJson(previous.state);
+  const stateDraft = copyState(previous.state);
   const returned = mutate?.(configDraft, stateDraft, context);
   if (isPending(returned)) {
     const message = "Coordinated mutation должна быть синхронной.";
@@ -177,7 +177,7 @@ function createNextPair(
 function createContext({ config, configText, state, tasksText }: StoredPair): CoordinatedMutationContext {
   return {
     currentConfig: cloneJson(config),
-    currentState: cloneJson(state),
+    currentState: copyState(state),
     configChecksum: configText.checksum,
     tasksChecksum: tasksText.checksum,
     currentConfigText: configText.text,

@@ -23,7 +23,7 @@ import {
 import { TaskStoreError } from "./store-error.ts";
 import { readUsablePair, type StoreGate, type StoreParts, takeSnapshot } from "./store-parts.ts";
 import { createStorageStatus } from "./store-status.ts";
-import { createStoredPairReader, type StoredPair } from "./stored-pair.ts";
+import { copyState, createStoredPairReader, type StoredPair } from "./stored-pair.ts";
 import { changeTasks, type StoreMutationOptions, type StoreMutationResult } from "./task-change.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
@@ -95,7 +95,7 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
   function readTasksContext(): TasksContext {
     status.assertReady();
     const { config, configText, state } = readUsablePair(parts);
-    return { config: cloneJson(config), configChecksum: configText.checksum, state: cloneJson(state) };
+    return { config: cloneJson(config), configChecksum: configText.checksum, state: copyState(state) };
   }
 
   /** One task as a change would find it now. Like the change itself, a look at damaged files leaves the status alone. */

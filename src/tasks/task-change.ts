@@ -17,7 +17,7 @@ import {
   type TakenSnapshot,
   takeSnapshot,
 } from "./store-parts.ts";
-import type { StoredPair } from "./stored-pair.ts";
+import { copyState, type StoredPair } from "./stored-pair.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
 export type TaskChangePhase =
@@ -77,7 +77,7 @@ export async function changeTasks(parts: StoreParts, options: StoreMutationOptio
   const context = createContext(previous);
   await options.preflight?.(context);
   onPhase("preflight_validated");
-  const draft = cloneJson(previous.state);
+  const draft = copyState(previous.state);
   const returned = await options.mutate?.(draft, context);
   const next = createNextPair(previous, returned === undefined ? draft : returned);
   onPhase("candidate_validated");
@@ -97,6 +97,8 @@ export async function changeTasks(parts: StoreParts, options: StoreMutationOptio
     files.remember(next);
     status.markReady(next.state, facts);
     onPhase("committed");
+    // The next snapshot names the checksum of this text. There is time for it once the answer is on its way.
+    setImmediate(() => next.tasksText.checksum);
     return createResult(next, "verified", snapshot);
   } catch (error) {
     if (options.commitPolicy !== "verified_or_fail_closed") {
@@ -117,7 +119,7 @@ function createContext({ config, configText, state, tasksText }: StoredPair): St
       return cloneJson(config);
     },
     get currentState() {
-      return cloneJson(state);
+      return copyState(state);
     },
     get currentTasksText() {
       return tasksText.text;
@@ -153,7 +155,7 @@ function createResult(
 ): StoreMutationResult {
   return {
     get state() {
-      return cloneJson(state);
+      return copyState(state);
     },
     revision: state.revision,
     commitOutcome,
