@@ -9,6 +9,8 @@ import { SERVER_BUILD } from "./src/health.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
 import { lockFolder } from "./src/storage/folder-lock.ts";
 import { DATA_FOLDER } from "./src/storage/paths.ts";
+import { createSafeErrorLog } from "./src/storage/public-error.ts";
+import { checkSnapshots } from "./src/storage/snapshot-check.ts";
 
 export { SERVER_BUILD };
 export const HOST = "127.0.0.1";
@@ -39,6 +41,7 @@ export function startServer({ startupRunner = runApplicationStartup, app, port =
     const boundPort = typeof address === "object" && address ? address.port : port;
     console.log(`Server build: ${SERVER_BUILD}`);
     console.log(`Tamsel Quillet запущен: http://${listeningHost}:${boundPort}`);
+    if (startupResult.ok) checkSnapshots().catch((error) => console.error(createSafeErrorLog("snapshot_check", error)));
   });
   server.listen(port, listeningHost);
   return { server, startupResult };

@@ -1,4 +1,5 @@
 import { createSafeErrorLog } from "./public-error.ts";
+import { areSnapshotsUnderCheck } from "./snapshot-check.ts";
 import {
   forgetSnapshotFolder,
   isIntact,
@@ -53,6 +54,8 @@ export function rotateOperationalProtectedSnapshots({
 export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLimits, dataFolder?: string) {
   const removedSnapshots: string[] = [];
   const removedProtectedSnapshots: string[] = [];
+  // The next snapshot makes room for both.
+  if (areSnapshotsUnderCheck(dataFolder)) return { removedSnapshots, removedProtectedSnapshots };
   const spared = { ...limits, preserveSnapshotIds: [created.id, ...(limits.preserveSnapshotIds ?? [])] };
   try {
     removeFolders(findSurplusQuickly("automatic", spared, dataFolder), removedSnapshots);

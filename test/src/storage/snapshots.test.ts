@@ -3,6 +3,7 @@ import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { checksumText, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { checkSnapshots } from "../../../src/storage/snapshot-check.ts";
 import { rotateOperationalProtectedSnapshots } from "../../../src/storage/snapshot-pruning.ts";
 import {
   type CreateSnapshotOptions,
@@ -88,6 +89,19 @@ test("protected snapshots of routine operations make room, but not the one being
   });
   assert.deepEqual(removed, [restored]);
   assert.ok(disk.stat(kept));
+});
+
+test("while old snapshots are being checked, a new one neither reads nor removes any; then it makes room", async () => {
+  const old = [1, 2, 3].map((day) => createOn(day)) as [string, string, string];
+  replaceInPlace(path.join(old[1], "tasks.json"), "[ 3 ]");
+  const refuseOld = ({ read }: Disk) => ({
+    read: (file: string) => (old.some((folder) => file.startsWith(folder)) ? fail("EIO") : read(file)),
+  });
+  const create = () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots;
+  const checked = checkSnapshots({ dataFolder, pauseMs: 0 });
+  assert.deepEqual(onDisk(refuseOld, create), []);
+  await checked;
+  assert.deepEqual(onDisk(refuseOld, create), [old[0], old[2]]);
 });
 
 test("a pruning that fails is logged, and the next start ends it", (t) => {
