@@ -1,5 +1,6 @@
 /** The page's start. What its parts offer is published here on global objects, for whoever works in the console. */
 
+import { AiBridgeApiError } from "./ai-bridge/api-error.ts";
 import * as cardNotes from "./dashboard/notes/card-notes.ts";
 import { createPage } from "./start.ts";
 import { TasksApiError } from "./tasks/api-error.ts";
@@ -16,6 +17,7 @@ Object.assign(globalThis, {
   TamselSharedHeader: headerKit,
   TamselRuntime: page.runtime,
   TamselTasks: Object.assign(page.tasks, { TasksApiError }),
+  TamselAiBridge: Object.assign(page.aiBridge, { AiBridgeApiError }),
   TamselCardNotes: cardNotes,
 });
 

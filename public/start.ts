@@ -1,7 +1,14 @@
 /** Joins the screens with the runtime: what is shown, loaded and left in each mode of the server. */
 
 import type { HealthReport } from "../model/health.ts";
-import { announceDashboard, setUpDashboard, startDashboard, suspendDashboard } from "./dashboard/dashboard.ts";
+import { type AiBridge, createAiBridge } from "./ai-bridge/bridge.ts";
+import {
+  announceDashboard,
+  reloadAfterCardsImport,
+  setUpDashboard,
+  startDashboard,
+  suspendDashboard,
+} from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
 import { showRecoveryNotice } from "./recovery/notice.ts";
 import { createClient } from "./requests.ts";
@@ -13,7 +20,7 @@ import { createTracker } from "./tasks/tracker.ts";
 import { hideScreen, showScreen } from "./ui/screens.ts";
 
 /** Makes every part of the page, each with those that it calls. Nothing is shown before `start`. */
-export function createPage(): Neighbours & { start(): Promise<void> } {
+export function createPage(): Neighbours & { aiBridge: AiBridge; start(): Promise<void> } {
   const capabilities = createCapabilities();
   const client = createClient({ reportRefusal: (error) => runtime.handleApiError(error) });
   const api = createTasksApi(client);
@@ -24,8 +31,15 @@ export function createPage(): Neighbours & { start(): Promise<void> } {
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
   const tasks = createTracker({ api, capabilities, runtime });
-  const page: Neighbours = { client, runtime, capabilities, tasks };
-  return { ...page, start: () => startPage(page) };
+  const aiBridge = createAiBridge({
+    client,
+    capabilities,
+    taskStore: tasks.store,
+    openRecovery: (opener) => void page.recovery?.open(opener),
+    reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
+  });
+  const page: Neighbours = { client, runtime, capabilities, tasks, aiBridge };
+  return { ...page, aiBridge, start: () => startPage(page) };
 }
 
 async function startPage(page: Neighbours): Promise<void> {

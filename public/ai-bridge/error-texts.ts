@@ -46,7 +46,11 @@ export function createRecoveryAction(
   error: FlowError | null | undefined,
   openRecovery: (opener: HTMLElement) => void,
 ): PanelAction | null {
-  if (error?.retryAction?.toLowerCase() !== "open_recovery" && error?.recoveryRequired !== true) return null;
+  const isNeeded = error?.retryAction?.toLowerCase() === "open_recovery" || error?.recoveryRequired === true;
+  return isNeeded ? createOpenRecoveryAction(openRecovery) : null;
+}
+
+export function createOpenRecoveryAction(openRecovery: (opener: HTMLElement) => void): PanelAction {
   return {
     label: "Открыть Recovery Center",
     primary: true,

@@ -1,5 +1,6 @@
 /** The dashboard as the rest of the page starts, shows and leaves it. */
 
+import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { isScreenShown, screenElement } from "../ui/screens.ts";
@@ -11,6 +12,7 @@ import { updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
 import { dashboard } from "./state.ts";
+import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const ENTRY_MS = 700;
 let isEntryPlayed = false;
@@ -44,6 +46,14 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
 export function suspendDashboard(): void {
   dashboard.normalModeActive = false;
   cancelDrag();
+}
+
+/** Takes over what an import of cards has stored, whether the dashboard is on the screen or not. */
+export async function reloadAfterCardsImport({ reload }: CardsApplyResult): Promise<void> {
+  await updateConfig();
+  leaveEditMode();
+  if (reload.tasks) await updateTasks();
+  else updateProjectsOfTasks();
 }
 
 /** Tells the tours that the dashboard is there, if it is. */

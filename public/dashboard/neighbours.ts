@@ -1,3 +1,4 @@
+import type { AiBridge } from "../ai-bridge/bridge.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
@@ -10,8 +11,8 @@ export interface Neighbours {
   runtime: Runtime;
   capabilities: Capabilities;
   tasks: TaskScreens;
+  aiBridge: Pick<AiBridge, "open" | "isOpen">;
   // Screens that are still to come. The dashboard disables what would lead to them.
-  aiBridge?: { open(opener?: HTMLElement | null): Promise<boolean>; isOpen(): boolean };
   recovery?: { open(opener?: HTMLElement | null): boolean };
   tours?: Tours;
 }

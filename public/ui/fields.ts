@@ -1,3 +1,16 @@
+import { type Child, element } from "./element.ts";
+
+/** A control under its caption. */
+export function createField(caption: string, control: HTMLElement, ...hint: Child[]): HTMLElement {
+  return element(
+    "label",
+    { class: "field" },
+    element("span", { class: "field-label" }, caption),
+    control,
+    hint.length > 0 && element("span", { class: "field-hint" }, ...hint),
+  );
+}
+
 /** Lets a field take the focus, all its text selected, once it is on the page: before the next key is heard. */
 export function focusField(field: HTMLInputElement | null, options?: FocusOptions): void {
   queueMicrotask(() => {

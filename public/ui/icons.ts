@@ -44,6 +44,8 @@ const DRAWINGS: Readonly<Record<string, string>> = {
   "!": "alert",
   i: "info",
   "📭": "inbox",
+  "⌂": "home",
+  "⧉": "copy",
 };
 
 /** One of the program's own signs, to stand beside a text that says the same. */

@@ -1,6 +1,6 @@
 import { labelButton, setPressed } from "../../ui/buttons.ts";
 import { showIcon } from "../../ui/icons.ts";
-import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
+import { showNotification } from "../../ui/notifications.ts";
 import { setupThemeToggle } from "../../ui/theme.ts";
 import { cancelEditMode, markCancelling, toggleEditMode } from "../edit-mode.ts";
 import { page } from "../neighbours.ts";
@@ -19,7 +19,7 @@ export function setUpHeader(): void {
   setupThemeToggle();
   control("appTitleEditButton")?.addEventListener("click", editAppTitle);
   control("restoreBackupHeaderButton")?.addEventListener("click", openRecoveryCenter);
-  control("aiBridgeLauncher")?.addEventListener("click", () => void openAiBridge());
+  control("aiBridgeLauncher")?.addEventListener("click", openAiBridge);
   control("refreshFaviconsButton")?.addEventListener("click", () => void refreshAll());
   control("onboardingReplayButton")?.addEventListener("click", replayTour);
   dashboard.displayMode = loadDisplayMode();
@@ -28,11 +28,11 @@ export function setUpHeader(): void {
 
 /** Enables what the server allows now, and what the page has a screen for. */
 export function updateHeaderControls(): void {
-  const { capabilities, aiBridge, recovery, tours } = page;
+  const { capabilities, recovery, tours } = page;
   document.body.classList.toggle("normal-mutations-disabled", !capabilities.allows("normalMutations"));
   enable("editModeToggle", capabilities.allows("normalMutations"));
   enable("appTitleEditButton", capabilities.allows("normalMutations"));
-  enable("aiBridgeLauncher", capabilities.allows("aiBridge") && aiBridge !== undefined);
+  enable("aiBridgeLauncher", capabilities.allows("aiBridge"));
   enable("restoreBackupHeaderButton", recovery !== undefined);
   enable("onboardingReplayButton", tours !== undefined);
   updateRefreshButton();
@@ -80,18 +80,14 @@ function openRecoveryCenter(event: MouseEvent): void {
   });
 }
 
-async function openAiBridge(): Promise<void> {
-  try {
-    const isOpened = await page.aiBridge?.open(control("aiBridgeLauncher"));
-    if (isOpened || page.aiBridge?.isOpen()) return;
-    showNotification({
-      type: "warning",
-      title: "AI Bridge недоступен",
-      message: "Проверьте режим запуска и модули интерфейса AI Bridge.",
-    });
-  } catch (error) {
-    showErrorNotification(error, "Не удалось открыть AI Bridge.", "AI Bridge не открылся");
-  }
+function openAiBridge(): void {
+  void page.aiBridge.open(control("aiBridgeLauncher"));
+  if (page.aiBridge.isOpen()) return; // there it tells of its own failures
+  showNotification({
+    type: "warning",
+    title: "AI Bridge недоступен",
+    message: "Проверьте режим запуска и модули интерфейса AI Bridge.",
+  });
 }
 
 function replayTour(event: MouseEvent): void {

@@ -1,10 +1,11 @@
 import { isSameJson } from "../../../model/json.ts";
 import { labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
+import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { createRows, type Row } from "../../ui/rows.ts";
 import { ATTACHMENTS } from "./choices.ts";
-import { createAction, createField, createInput, createSection, showText } from "./controls.ts";
+import { createAction, createInput, createSection, showText } from "./controls.ts";
 import { type AttachmentDraft, serializeAttachment } from "./draft.ts";
 import { isSafeHttpUrl, MAX_TITLE_LENGTH } from "./validate-draft.ts";
 import type { DetailsView, Section } from "./view.ts";

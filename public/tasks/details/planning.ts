@@ -1,11 +1,12 @@
 import { DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
+import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { DATES, PRIORITY_DESCRIPTIONS } from "./choices.ts";
-import { createChoice, createField, createInput, createSection, showText } from "./controls.ts";
+import { createChoice, createInput, createSection, showText } from "./controls.ts";
 import type { Section } from "./view.ts";
 
 /** Priority and dates. */

@@ -1,5 +1,6 @@
 import { element } from "../../ui/element.ts";
-import { createField, createInput, showText } from "./controls.ts";
+import { createField } from "../../ui/fields.ts";
+import { createInput, showText } from "./controls.ts";
 import { MAX_TITLE_LENGTH } from "./validate-draft.ts";
 import type { Section } from "./view.ts";
 

@@ -1,0 +1,237 @@
+/** The AI bridge as the rest of the page sees it: one screen that prepares requests for an assistant and imports answers. */
+
+import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
+import type { AiBridgeOverview, OverviewAction, OverviewDomain } from "../../model/ai-bridge/overview.ts";
+import type { Tours } from "../onboarding/tours.ts";
+import type { Client } from "../requests.ts";
+import type { Capabilities } from "../runtime/capabilities.ts";
+import type { TaskStore } from "../tasks/store.ts";
+import { element } from "../ui/element.ts";
+import { headerKit } from "../ui/header-kit.ts";
+import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
+import { createStatusPanel, type StatusPanel } from "../ui/status-panel.ts";
+import type { AiBridgeApiError } from "./api-error.ts";
+import { createBridgeHeader } from "./bridge-header.ts";
+import { createBridgeTours, SCREEN_IDS } from "./bridge-tours.ts";
+import { createOpenRecoveryAction } from "./error-texts.ts";
+import { createApplyRegister } from "./flow-state.ts";
+import { createFlows } from "./flows.ts";
+import { createOverview } from "./overview.ts";
+import { createAiBridgeApi } from "./requests.ts";
+import { createWorkspace } from "./workspace.ts";
+
+export interface BridgeNeighbours {
+  client: Client;
+  capabilities: Capabilities;
+  taskStore: TaskStore;
+  tours?: Tours | undefined;
+  openRecovery(opener: HTMLElement): void;
+  reloadAuthoritativeAfterCardsApply(result: CardsApplyResult): Promise<unknown>;
+}
+
+export type AiBridge = ReturnType<typeof createAiBridge>;
+
+type View =
+  | { status: "idle" | "loading" }
+  | { status: "blocked" | "error"; error: AiBridgeApiError }
+  | { status: "ready"; overview: AiBridgeOverview; domain?: OverviewDomain; action?: OverviewAction };
+
+/** Every button that leads away from a step. */
+const NAVIGATION = [
+  "[data-ai-bridge-action]",
+  "[data-ai-bridge-back]",
+  "[data-ai-bridge-domain-start]",
+  "[data-ai-bridge-domain-import]",
+  "[data-ai-bridge-direction-back]",
+].join();
+
+export function createAiBridge(around: BridgeNeighbours) {
+  const { capabilities, tours, openRecovery, taskStore, reloadAuthoritativeAfterCardsApply } = around;
+  const root = screenElement("aiBridgeScreen");
+  const api = createAiBridgeApi(around.client);
+  const applies = createApplyRegister();
+  const onboarding = createBridgeTours(root, tours);
+  const flows = createFlows({
+    api,
+    applies,
+    tours: onboarding,
+    taskStore,
+    openRecovery,
+    returnToOverview,
+    reloadAuthoritativeAfterCardsApply,
+  });
+  const header = createBridgeHeader({ root, tours, bridgeTours: onboarding, onBack: close });
+  const content = element("div");
+  root.append(
+    ...[headerKit.createBrand({ scope: "ai-bridge" }), header.element, content].filter((part) => part !== null),
+  );
+
+  let view: View = { status: "idle" };
+  /** Tells the newest load of the overview from those before it. */
+  let loads = 0;
+
+  async function open(opener: HTMLElement | null = document.activeElement as HTMLElement | null): Promise<boolean> {
+    if (!capabilities.allows("aiBridge")) return false;
+    tours?.leaveScreen();
+    showScreen("aiBridgeScreen", { onEscape, onHide: leave, returnFocus: () => opener });
+    document.body.classList.add("ai-bridge-screen-open");
+    const isReady = await loadOverview();
+    requestAnimationFrame(() => header.backButton.focus());
+    return isReady;
+  }
+
+  async function loadOverview(): Promise<boolean> {
+    if (!isOpen()) return false;
+    loads += 1;
+    const load = loads;
+    show({ status: "loading" });
+    const loaded = await api.getOverview().then(
+      (overview): View => ({ status: "ready", overview }),
+      (error: AiBridgeApiError): View => ({ status: error.isRecoveryGateBlocked ? "blocked" : "error", error }),
+    );
+    if (load !== loads || !isOpen()) return false;
+    show(loaded);
+    return loaded.status === "ready";
+  }
+
+  function openAction(actionId: string): boolean {
+    if (applies.isApplyBusy() || view.status !== "ready") return false;
+    const { overview } = view;
+    const domain = overview.domains.find(({ actions }) => actions.some(({ id }) => id === actionId));
+    const action = domain?.actions.find(({ id }) => id === actionId);
+    if (!domain || !action) return false;
+    suspendFlows();
+    show({ status: "ready", overview, domain, action });
+    focusNext(`[data-ai-bridge-action-details="${actionId}"]`);
+    return true;
+  }
+
+  function returnToOverview(): boolean {
+    if (applies.isApplyBusy() || view.status !== "ready") return false;
+    const { overview, domain } = view;
+    suspendFlows();
+    onboarding.leave("navigation");
+    show({ status: "ready", overview });
+    focusNext(`[data-ai-bridge-domain-start="${domain?.id ?? "tasks"}"]`);
+    return true;
+  }
+
+  function close(): boolean {
+    if (!isOpen() || applies.isApplyBusy()) return false;
+    void closeScreen("aiBridgeScreen", capabilities.allows("dashboard") ? "dashboardScreen" : null);
+    return true;
+  }
+
+  /** Another screen has taken the place of this one, or none may be shown. An apply goes on by itself. */
+  function leave(): void {
+    loads += 1;
+    suspendFlows();
+    onboarding.leave("navigation");
+    view = { status: "idle" };
+    content.replaceChildren(draw(view));
+    document.body.classList.remove("ai-bridge-screen-open");
+  }
+
+  function suspendFlows(): void {
+    for (const flow of [...Object.values(flows.prompts), ...Object.values(flows.imports)]) flow.suspend();
+  }
+
+  function onEscape(event: KeyboardEvent): void {
+    if (!close()) return;
+    event.preventDefault();
+  }
+
+  function show(next: View): void {
+    view = next;
+    const action = view.status === "ready" ? view.action : undefined;
+    onboarding.setPending(action ? onboarding.getActionScreenId(action.id) : null);
+    content.replaceChildren(draw(view));
+    lockNavigation(applies.isApplyBusy());
+    window.scrollTo(0, 0);
+    if (action) mountFlow(action);
+    else if (view.status === "ready") onboarding.setReady(SCREEN_IDS.overview);
+  }
+
+  function draw(shown: View): HTMLElement {
+    if (shown.status !== "ready") return element("div", { class: "page-column" }, createStatePanel(shown));
+    const { overview, domain, action } = shown;
+    if (!domain || !action) return createOverview(overview, openAction);
+    return createWorkspace(overview, domain, action, { openAction, returnToOverview });
+  }
+
+  function mountFlow({ kind, domain, importPreviewImplemented }: OverviewAction): void {
+    const flowRoot = element("div", { class: "bridge-part" });
+    content.querySelector(".bridge-flow")?.append(flowRoot);
+    if (kind === "prompt") {
+      flowRoot.dataset.aiBridgeContextRoot = domain;
+      flows.prompts[domain].mount(flowRoot);
+    } else if (importPreviewImplemented) {
+      flowRoot.dataset[domain === "cards" ? "aiBridgeCardsImportRoot" : "aiBridgeTaskImportRoot"] = "true";
+      flows.imports[domain].mount(flowRoot);
+    }
+  }
+
+  function createStatePanel(shown: Exclude<View, { status: "ready" }>): HTMLElement {
+    const kind = shown.status === "idle" ? "empty" : shown.status;
+    const panel = createStatusPanel({ kind, headingTag: "h2", ...describe(shown) });
+    panel.classList.add("ai-bridge-state", `ai-bridge-state-${kind}`);
+    return panel;
+  }
+
+  function describe(shown: Exclude<View, { status: "ready" }>): StatusPanel {
+    switch (shown.status) {
+      case "idle":
+        return {
+          title: "AI Bridge готов к запуску",
+          message: "Открой Dashboard, чтобы загрузить базовый локальный контракт.",
+        };
+      case "loading":
+        return {
+          title: "Подготавливаем AI Bridge",
+          message: "Проверяем базовый локальный контракт. Пользовательские данные не загружаются.",
+        };
+      case "blocked":
+        return {
+          title: "Сначала завершите восстановление",
+          message: "AI Bridge временно недоступен, чтобы не мешать восстановлению данных.",
+          nextStep: "Откройте Recovery Center и выполните предложенные там действия.",
+          actions: [createOpenRecoveryAction(openRecovery)],
+        };
+      case "error":
+        return {
+          title: "Не удалось открыть AI Bridge",
+          message: "Quillet не смог загрузить данные для этого экрана. Другие разделы не изменены.",
+          nextStep: "Повторите загрузку. Если ошибка останется, вернитесь на Dashboard.",
+          technicalMessage: shown.error.message,
+          technicalCode: shown.error.code,
+          actions: [{ label: "Повторить загрузку", primary: true, onClick: () => void loadOverview() }],
+        };
+    }
+  }
+
+  function focusNext(selector: string): void {
+    requestAnimationFrame(() => root.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true }));
+  }
+
+  function lockNavigation(isBusy: boolean): void {
+    for (const button of root.querySelectorAll<HTMLButtonElement>(NAVIGATION)) button.disabled = isBusy;
+  }
+
+  applies.subscribeApplyBusy(lockNavigation);
+  capabilities.subscribe(() => {
+    if (!capabilities.allows("aiBridge")) hideScreen("aiBridgeScreen");
+  });
+
+  return {
+    api,
+    onboarding,
+    ...flows,
+    open,
+    close,
+    isOpen,
+    loadOverview,
+    returnToOverview,
+  };
+}
+
+const isOpen = () => isScreenShown("aiBridgeScreen");

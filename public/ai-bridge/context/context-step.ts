@@ -1,0 +1,218 @@
+/** The first step of a request: which of the user's data an assistant is to see. It never changes any. */
+
+import type { ContextCatalog, ContextPreviewRequest } from "../../../model/ai-bridge/context.ts";
+import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
+import { element } from "../../ui/element.ts";
+import { placeChildren } from "../../ui/slots.ts";
+import { createStatusPanel, type StatusPanel } from "../../ui/status-panel.ts";
+import type { AiBridgeApiError } from "../api-error.ts";
+import { createRecoveryAction, getErrorPresentation } from "../error-texts.ts";
+import type { Flow, FlowSurroundings } from "../flow.ts";
+import { createRequestController } from "../flow-state.ts";
+import { createNote } from "../note.ts";
+import type { PromptComposer } from "../prompt/composer.ts";
+import { collectBoardTaskIds, isOutdated } from "./board-tasks.ts";
+import { createPicker } from "./picker.ts";
+import { createPreparedData } from "./prepared-data.ts";
+import { createSelection } from "./selection.ts";
+
+export type ContextSurroundings = Pick<FlowSurroundings, "api" | "tours" | "taskStore" | "openRecovery">;
+
+const AUTOMATIC_DATA: Readonly<Record<AiBridgeDomain, string>> = {
+  tasks:
+    "Quillet добавит доступные статусы, приоритеты и включённые поля дат. Существующие задачи и проекты попадут в запрос только после вашего выбора.",
+  cards:
+    "Quillet добавит правила для карточек и публичных веб-ссылок. Локальные пути не попадут в запрос. Дополнительные данные выбираете вы.",
+};
+
+/** The composer takes over with each finished preview, and forgets it when anything here changes. */
+export function createContextStep(
+  domain: AiBridgeDomain,
+  composer: PromptComposer,
+  { api, tours, taskStore, openRecovery }: ContextSurroundings,
+): Flow {
+  const screenId = tours.getPromptScreenId(domain);
+  const request = createRequestController();
+  const selection = createSelection(domain);
+  const picker = createPicker({
+    domain,
+    selection,
+    collectBoardTaskIds: () => collectBoardTaskIds(taskStore, catalog),
+    onChange() {
+      clearPreview();
+      draw();
+    },
+    onContinue: () => void buildPreview(),
+  });
+  const note = createNote("i", "Что Quillet добавит автоматически", AUTOMATIC_DATA[domain], {
+    "data-onboarding-id": "ai-bridge-context-safety",
+  });
+
+  let root: HTMLElement | null = null;
+  let status: "idle" | "loading" | "error" | "ready" | "preview-loading" = "idle";
+  let catalog: ContextCatalog | null = null;
+  let error: AiBridgeApiError | null = null;
+  let preview: { element: HTMLElement; composerRoot: HTMLElement } | null = null;
+
+  function clearPreview(): void {
+    request.cancel();
+    preview = null;
+    composer.invalidateContext();
+  }
+
+  /** Sends a request whose answer counts only while nothing else has happened here. */
+  async function ask<Data>(send: (signal: AbortSignal) => Promise<Data>): Promise<Data | AiBridgeApiError | null> {
+    const { generation, signal } = request.begin();
+    const answer = await send(signal).catch((failure: AiBridgeApiError) => failure);
+    return request.finish(generation) && root ? answer : null;
+  }
+
+  async function loadCatalog({ keepsChoice = false } = {}): Promise<void> {
+    clearPreview();
+    tours.setPending(screenId, { reason: "context-loading" });
+    status = "loading";
+    error = null;
+    draw();
+    const answer = await ask((signal) => api.getContextCatalog(domain, { signal }));
+    if (!answer) return;
+    if (answer instanceof Error) {
+      catalog = null;
+      error = answer;
+      status = "error";
+    } else {
+      catalog = answer;
+      selection.useCatalog(answer.catalog, { keepsChoice });
+      status = "ready";
+    }
+    draw();
+  }
+
+  async function buildPreview(): Promise<void> {
+    if (!catalog) return;
+    const contextRequest: ContextPreviewRequest = {
+      domain,
+      binding: { ...catalog.binding },
+      ...selection.toPayload(),
+    };
+    tours.beginOperation("context-preview");
+    status = "preview-loading";
+    error = null;
+    draw();
+    const answer = await ask((signal) => api.createContextPreview(contextRequest, { signal }));
+    if (!answer) return;
+    status = "ready";
+    if (answer instanceof Error) {
+      error = answer;
+      if (answer.code === "AI_BRIDGE_CONTEXT_STALE") catalog = null;
+      draw();
+      root?.querySelector<HTMLElement>(".ai-operation-state")?.focus();
+      return;
+    }
+    showPreview(contextRequest, answer);
+  }
+
+  function showPreview(contextRequest: ContextPreviewRequest, answer: ContextPreview): void {
+    const composerRoot = element("div", {
+      class: `bridge-part ai-${domain === "tasks" ? "task" : "cards"}-prompt-root`,
+    });
+    preview = { element: createPreparedData(answer, changeData), composerRoot };
+    draw();
+    composer.mount(composerRoot, { contextRequest, preview: answer, refreshData });
+    composer.focus();
+  }
+
+  function changeData(): void {
+    clearPreview();
+    draw();
+    picker.focus();
+  }
+
+  /** The server has refused what this catalogue offered: the choice goes on with what there is now. */
+  function refreshData(): void {
+    void loadCatalog({ keepsChoice: true });
+  }
+
+  function draw(): void {
+    if (root) placeChildren(root, drawView());
+  }
+
+  function drawView(): HTMLElement[] {
+    if (status === "loading") {
+      return [
+        createStatusPanel({
+          kind: "loading",
+          title: "Загружаем доступные данные",
+          message: "Quillet читает текущее состояние только на этом устройстве.",
+        }),
+      ];
+    }
+    if (status === "preview-loading") {
+      return [
+        createStatusPanel({
+          kind: "loading",
+          title: "Подготавливаем данные для запроса",
+          message: "Проверяем выбранные элементы. Данные Quillet не изменяются.",
+        }),
+      ];
+    }
+    if (!catalog) {
+      tours.setPending(screenId, { reason: "context-error" });
+      return [createLoadError()];
+    }
+    const failure = error ? [createPreviewError()] : [];
+    if (preview) return [note, ...failure, preview.element, preview.composerRoot];
+    picker.update();
+    tours.setReady(screenId);
+    return [note, ...failure, ...picker.elements];
+  }
+
+  function createLoadError(): HTMLElement {
+    const texts = {
+      title: "Не удалось загрузить доступные данные",
+      message: "Quillet не смог прочитать текущее состояние. Ничего не изменено.",
+      nextStep: "Повторите загрузку. Если ошибка останется, обновите Dashboard.",
+    };
+    return createErrorPanel(texts, "Повторить загрузку", () => void loadCatalog());
+  }
+
+  function createPreviewError(): HTMLElement {
+    const texts = {
+      title: "Не удалось подготовить выбранные данные",
+      message: "Quillet остановился до создания запроса. Данные не отправлялись.",
+      nextStep: "Проверьте выбор и повторите подготовку.",
+    };
+    return createErrorPanel(texts, "Повторить подготовку", () => void buildPreview());
+  }
+
+  function createErrorPanel(
+    texts: Required<Pick<StatusPanel, "title" | "message" | "nextStep">>,
+    retryLabel: string,
+    retry: () => void,
+  ): HTMLElement {
+    const { title, message, nextStep } = texts;
+    return createStatusPanel({
+      ...getErrorPresentation(error, { ...texts, inputTitle: title, inputMessage: message, inputNextStep: nextStep }),
+      actions: [createRecoveryAction(error, openRecovery) ?? { label: retryLabel, primary: true, onClick: retry }],
+      tabIndex: -1,
+    });
+  }
+
+  return {
+    mount(newRoot) {
+      root = newRoot;
+      if (!catalog || isOutdated(taskStore, catalog)) {
+        void loadCatalog({ keepsChoice: catalog !== null });
+      } else {
+        status = "ready";
+        draw();
+      }
+      return true;
+    },
+    suspend() {
+      clearPreview();
+      root = null;
+      error = null;
+    },
+  };
+}

@@ -1,0 +1,19 @@
+import type { AiBridgeDomain } from "../../model/ai-bridge/vocabulary.ts";
+import { createContextStep } from "./context/context-step.ts";
+import type { Flow, FlowSurroundings } from "./flow.ts";
+import { CARDS_PROMPT } from "./prompt/cards-prompt.ts";
+import { createPromptComposer } from "./prompt/composer.ts";
+import { TASK_PROMPT } from "./prompt/task-prompt.ts";
+
+/** What can stand beside the steps of a direction. */
+export function createFlows(around: FlowSurroundings) {
+  const prompts: Readonly<Record<AiBridgeDomain, Flow>> = {
+    tasks: createContextStep("tasks", createPromptComposer(TASK_PROMPT, around), around),
+    cards: createContextStep("cards", createPromptComposer(CARDS_PROMPT, around), around),
+  };
+  const imports: Readonly<Record<AiBridgeDomain, Flow>> = { tasks: NO_IMPORT, cards: NO_IMPORT };
+  return { prompts, imports };
+}
+
+// These screens are still to come.
+const NO_IMPORT: Flow = { mount: () => false, suspend() {} };
