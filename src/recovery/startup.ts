@@ -17,7 +17,7 @@ export interface StartupOptions {
   dataFolder?: string;
   legacyConfigPath?: string;
   recoveryGate?: Pick<RecoveryGate, "beginStartup" | "enterNormal" | "enterRecovery">;
-  tasksStore?: Pick<TasksStore, "getTasksStorageStatus" | "initializeTasksStorage">;
+  tasksStore?: Pick<TasksStore, "getCheckedPair" | "getTasksStorageStatus" | "initializeTasksStorage">;
 }
 
 export interface StartupResult {
@@ -86,6 +86,7 @@ export function createStartupService(options: StartupOptions = {}) {
       authoritativeState: areas,
       verifyFilesystem: false,
       taskStorage: storageStatus,
+      checkedPair: tasksStore.getCheckedPair(),
       configBootstrapCreated: migrationResult.status === "initialized",
       tasksBootstrapCreated: storageStatus.created,
     });

@@ -118,6 +118,7 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
   return {
     cleanupStaleTaskTempFiles,
     findTaskToChange,
+    getCheckedPair: files.getKnown,
     getTasksStorageStatus: status.get,
     initializeTasksStorage,
     mutateConfigAndTasks,
