@@ -154,8 +154,9 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
     /** True when the key was meant for the panel. */
     handleEscape(): boolean {
-      if (session) void requestClose();
-      return session !== null;
+      if (!session) return false;
+      void requestClose();
+      return true;
     },
 
     destroy(): void {
