@@ -224,11 +224,15 @@ export function createAiBridge(around: BridgeNeighbours) {
 
   return {
     api,
+    applies,
     onboarding,
-    ...flows,
+    context: flows.prompts,
+    taskImport: flows.imports.tasks,
+    cardsImport: flows.imports.cards,
     open,
     close,
     isOpen,
+    suspend: () => hideScreen("aiBridgeScreen"),
     loadOverview,
     returnToOverview,
   };

@@ -1,3 +1,4 @@
+import { SELECTION_LIMITS } from "../../../model/ai-bridge/context.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
@@ -72,7 +73,13 @@ export function createGroupView(group: Group, selection: Selection, change: Chan
       const items = selection.listItems(group);
       const shown = items.map(showRow);
       const ticked = selection.countIn(group);
-      count.replaceChildren(ticked > 0 ? element("b", {}, String(ticked)) : "0", ` / ${items.length}`);
+      const limit = SELECTION_LIMITS[group.list];
+      count.replaceChildren(
+        ticked > 0 ? element("b", {}, String(ticked)) : "0",
+        ` / ${items.length}`,
+        ticked > limit ? ` · не больше ${limit}` : "",
+      );
+      count.classList.toggle("is-too-much", ticked > limit);
       if (items === listed) return;
       listed = items;
       placeChildren(list, shown.length > 0 ? shown : [empty]);
