@@ -42,7 +42,7 @@ export function createDropdown(select: HTMLSelectElement, { variant }: DropdownO
     subtree: true,
   });
   syncDropdown(select);
-  requestAnimationFrame(() => nameByLabel(dropdown));
+  if (!select.hasAttribute("aria-label")) requestAnimationFrame(() => nameByLabel(dropdown));
   return dropdown.wrapper;
 }
 
@@ -127,7 +127,7 @@ function createParts(select: HTMLSelectElement, number: number, variant: string 
 function nameByLabel({ wrapper, trigger, value }: Dropdown): void {
   const label = wrapper.closest("label");
   const text = [...(label?.children ?? [])].find((child) => child !== wrapper && child.textContent.trim() !== "");
-  if (!text || trigger.hasAttribute("aria-label")) return;
+  if (!text) return;
   text.id ||= value.id.replace("value", "label");
   trigger.setAttribute("aria-labelledby", `${text.id} ${value.id}`);
 }

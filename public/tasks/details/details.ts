@@ -2,7 +2,7 @@ import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import type { TaskStore } from "../store.ts";
+import type { TaskStore, TaskStoreState } from "../store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentCommands } from "./attachment-commands.ts";
 import { createDraft, createEmptyDraft, hasDraftChanges, type TaskDraft } from "./draft.ts";
@@ -28,6 +28,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
   let snapshot: TaskSnapshot = store.getState().snapshot;
   let closeQuestion: Promise<boolean> | null = null;
+  /** The state that the panel shows. */
+  let drawn: TaskStoreState | null = null;
 
   const owner: PanelOwner = { getSession: () => session, getSnapshot: () => snapshot, isPending, draw, close };
   const saving = createSaving(owner, { store, commands, openSaved });
@@ -39,7 +41,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   }
 
   function draw(): void {
-    session?.panel.update({ ...session, snapshot, progress: getProgress(store) });
+    drawn = store.getState();
+    session?.panel.update({ ...session, snapshot, progress: getProgress(drawn) });
   }
 
   function open(task: TaskRecord | null, draft: TaskDraft, baseline: TaskDraft, opener: Element | null): Session {
@@ -111,12 +114,13 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   return {
     /** Brings the panel in line with the store, after each of its changes. */
     render(): void {
-      const { snapshot: current, ui } = store.getState();
+      const { snapshot: current, ui, phase, mutation } = store.getState();
       if (current.revision !== null) snapshot = current;
       const selected = ui.selectedTaskId === null ? null : store.getTask(ui.selectedTaskId);
       const isOther = selected !== null && selected.id !== session?.task?.id;
       if (isOther && !(session && hasDraftChanges(session))) openSaved(selected, document.activeElement);
-      if (!session) return;
+      const isShown = drawn?.snapshot === current && drawn.phase === phase && drawn.mutation === mutation;
+      if (!session || isShown) return;
 
       const outcome = followStore(session, store);
       if (outcome === "gone") close({ restoreFocus: false });
@@ -167,8 +171,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   };
 }
 
-function getProgress(store: TaskStore): DetailsView["progress"] {
-  const { mutation, snapshot } = store.getState();
+function getProgress({ mutation, snapshot }: TaskStoreState): DetailsView["progress"] {
   if (mutation.pending) return mutation.action === "create" ? "creating" : "saving";
   return snapshot.revision === null ? "unloaded" : "ready";
 }

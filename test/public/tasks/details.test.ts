@@ -101,7 +101,7 @@ test("what is typed survives other tabs, a failed load and the end of its task",
   await page.getByText("Задачи сейчас не загружены.").waitFor();
   await page.unroute("**/api/tasks/state");
   await act(page, "save");
-  await page.getByText("TASK-1 сохранён.").last().waitFor();
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
   assert.equal((await readTasks()).tasks[0]?.description, "Ещё не сохранено");
 
   await openTask(page, "Мой отчёт");
