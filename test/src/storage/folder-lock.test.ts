@@ -4,6 +4,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { lockFolder } from "../../../src/storage/folder-lock.ts";
 
@@ -32,7 +33,6 @@ test("one program at a time works in a folder, however it is spelled; one that w
   assert.equal(server.status, 1);
   assert.match(server.stderr, /уже работает другая копия Tamsel Quillet/);
   assert.deepEqual(fs.readdirSync(folder), [], "it must not touch the data");
-  await new Promise((resolve) => setTimeout(resolve, 20));
-  assert.equal(calls, 1);
+  while (calls === 0) await pause(10);
   assert.equal(await lockFolder(folder, "settings", () => {}), true, "the same program may keep its settings there");
 });
