@@ -26,7 +26,7 @@ export interface BridgeNeighbours {
   taskStore: TaskStore;
   tours?: Tours | undefined;
   openRecovery(opener: HTMLElement): void;
-  reloadAuthoritativeAfterCardsApply(result: CardsApplyResult): Promise<unknown>;
+  reloadAuthoritativeAfterCardsApply(result: Pick<CardsApplyResult, "reload">): Promise<unknown>;
 }
 
 export type AiBridge = ReturnType<typeof createAiBridge>;

@@ -20,5 +20,5 @@ export interface FlowSurroundings {
   /** Back to the choice of direction; false while an apply is running. */
   returnToOverview(): boolean;
   /** Lets the dashboard, and the tasks if they changed, load what an import of cards has stored. */
-  reloadAuthoritativeAfterCardsApply(result: CardsApplyResult): Promise<unknown>;
+  reloadAuthoritativeAfterCardsApply(result: Pick<CardsApplyResult, "reload">): Promise<unknown>;
 }

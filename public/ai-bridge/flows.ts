@@ -1,6 +1,8 @@
 import type { AiBridgeDomain } from "../../model/ai-bridge/vocabulary.ts";
 import { createContextStep } from "./context/context-step.ts";
 import type { Flow, FlowSurroundings } from "./flow.ts";
+import { createCardsImport } from "./import/cards-import.ts";
+import { createTaskImport } from "./import/task-import.ts";
 import { CARDS_PROMPT } from "./prompt/cards-prompt.ts";
 import { createPromptComposer } from "./prompt/composer.ts";
 import { TASK_PROMPT } from "./prompt/task-prompt.ts";
@@ -11,9 +13,9 @@ export function createFlows(around: FlowSurroundings) {
     tasks: createContextStep("tasks", createPromptComposer(TASK_PROMPT, around), around),
     cards: createContextStep("cards", createPromptComposer(CARDS_PROMPT, around), around),
   };
-  const imports: Readonly<Record<AiBridgeDomain, Flow>> = { tasks: NO_IMPORT, cards: NO_IMPORT };
+  const imports: Readonly<Record<AiBridgeDomain, Flow>> = {
+    tasks: createTaskImport(around),
+    cards: createCardsImport(around),
+  };
   return { prompts, imports };
 }
-
-// These screens are still to come.
-const NO_IMPORT: Flow = { mount: () => false, suspend() {} };

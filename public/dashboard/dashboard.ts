@@ -49,7 +49,7 @@ export function suspendDashboard(): void {
 }
 
 /** Takes over what an import of cards has stored, whether the dashboard is on the screen or not. */
-export async function reloadAfterCardsImport({ reload }: CardsApplyResult): Promise<void> {
+export async function reloadAfterCardsImport({ reload }: Pick<CardsApplyResult, "reload">): Promise<void> {
   await updateConfig();
   leaveEditMode();
   if (reload.tasks) await updateTasks();

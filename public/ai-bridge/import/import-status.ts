@@ -1,0 +1,120 @@
+import type { PanelAction, StatusPanel } from "../../ui/status-panel.ts";
+import {
+  createOpenRecoveryAction,
+  createRecoveryAction,
+  type FlowError,
+  getErrorPresentation,
+} from "../error-texts.ts";
+import type { FlowStatus } from "../flow-state.ts";
+
+/** The words of one direction. */
+export interface StatusTexts {
+  validating: string;
+  ready: string;
+  /** `lead` is the button that leads on. */
+  stale(lead: string): Pick<StatusPanel, "message" | "nextStep">;
+  applying: string;
+  /** What an error has left alone. */
+  unchanged: string;
+  /** How to put right what a check has found. */
+  repair: string;
+}
+
+export interface StatusFacts {
+  status: FlowStatus;
+  error: FlowError | null;
+  /** There is a checked result of what stands in the field. */
+  hasPreview: boolean;
+  /** Checks again, in the way that can help now. */
+  lead: Required<Pick<PanelAction, "label" | "disabled" | "onClick">> | null;
+  openRecovery(opener: HTMLElement): void;
+  startNewCheck(): void;
+  focusAnswer(): void;
+}
+
+/** Says how the import stands and what comes next; null when there is nothing to say. */
+export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPanel | null {
+  const { status, error, lead } = facts;
+  const follow = (primary: boolean) => (lead ? [{ ...lead, primary }] : []);
+  switch (status) {
+    case "idle":
+    case "success":
+      return null;
+    case "validating":
+      return {
+        kind: "loading",
+        title: "Проверяем ответ и текущие данные",
+        message: texts.validating,
+        actions: follow(false),
+      };
+    case "ready":
+      return { kind: "info", title: "Ответ проверен", message: texts.ready, actions: follow(false) };
+    case "warning":
+      return {
+        kind: "warning",
+        title: "Ответ проверен — есть предупреждения",
+        message: "Просмотрите предупреждения перед импортом.",
+        actions: follow(false),
+      };
+    case "unmapped":
+      return {
+        kind: "warning",
+        title: "Нужно выбрать места для карточек",
+        message: "Выберите рабочее пространство и место для каждой включённой карточки.",
+        nextStep: "Выберите места для карточек и нажмите «Проверить изменения ещё раз».",
+        actions: follow(true),
+      };
+    case "stale":
+      return {
+        kind: "warning",
+        title: "Результат нужно обновить",
+        ...(error
+          ? {
+              message: "Quillet остановился, потому что данные или срок проверки изменились.",
+              nextStep: `Нажмите «${lead?.label}», чтобы получить актуальный результат.`,
+            }
+          : texts.stale(lead?.label ?? "")),
+        actions: follow(true),
+      };
+    case "applying":
+      return {
+        kind: "loading",
+        title: texts.applying,
+        message: "Не закрывайте экран и не запускайте импорт повторно.",
+      };
+    default:
+      return describeFailure(texts, facts);
+  }
+}
+
+function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
+  const { status, error, hasPreview } = facts;
+  return {
+    ...getErrorPresentation(error ?? { uiState: status }, {
+      status,
+      inputTitle: hasPreview ? "Есть ошибки в проверенном ответе" : "Ответ не удалось проверить",
+      inputMessage: texts.unchanged,
+      inputNextStep: hasPreview ? texts.repair : "Проверьте содержимое поля с ответом и повторите проверку.",
+    }),
+    // A file that could not be read: only its own message says why.
+    ...(error?.message && !error.code && { message: `${error.message} ${texts.unchanged}`, technicalMessage: "" }),
+    ...(isLostAnswer(facts) && {
+      nextStep: "Посмотрите, появились ли изменения. Если их нет, начните новую проверку: ответ нейросети сохранён.",
+    }),
+    actions: createActions(facts),
+  };
+}
+
+/** Nobody knows what became of the import: the data are sound, but they may be the old or the new ones. */
+const isLostAnswer = ({ status, error }: StatusFacts) => status === "uncertain" && !error?.recoveryRequired;
+
+function createActions(facts: StatusFacts): PanelAction[] {
+  const { status, error, hasPreview, lead, openRecovery, startNewCheck, focusAnswer } = facts;
+  const startAnew = { label: "Начать новую проверку", onClick: startNewCheck };
+  if (status === "uncertain") return [createOpenRecoveryAction(openRecovery), startAnew];
+  const recovery = createRecoveryAction(error, openRecovery);
+  if (recovery) return [recovery];
+  if (["expired", "consumed", "failed"].includes(status)) return [{ ...startAnew, primary: true }];
+  if (lead) return [{ ...lead, primary: true }];
+  return status === "error" && !hasPreview ? [{ label: "Вернуться к ответу", onClick: focusAnswer }] : [];
+}

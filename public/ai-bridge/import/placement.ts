@@ -1,0 +1,199 @@
+import type {
+  CardAcknowledgements,
+  CardMapping,
+  CardMappingView,
+  CardSlotSummary,
+  CardsImportIssue,
+  TargetCatalog,
+} from "../../../model/ai-bridge/cards-import.ts";
+import { createCheckbox } from "../../ui/checkbox.ts";
+import { type Choice, createChoice } from "../../ui/choice.ts";
+import { createDisclosure } from "../../ui/disclosure.ts";
+import { element } from "../../ui/element.ts";
+import { emoji, icon } from "../../ui/icons.ts";
+import type { ShownProposal } from "./placements.ts";
+import { createFindings } from "./preview-view.ts";
+import { createProposedLinks } from "./proposed-links.ts";
+
+const KINDS = new Map([
+  ["collection", "коллекция"],
+  ["project", "проект"],
+  ["empty", "пустая карточка"],
+]);
+const OPERATIONS = new Map([
+  ["propose_new_card", "новая карточка"],
+  ["update_existing_card", "обновление карточки"],
+  ["add_links_to_existing_card", "добавление ссылок"],
+  ["propose_empty_card", "пустая карточка"],
+]);
+const SLOTS = ["1", "2", "3"].map((slot) => [slot, `Место ${slot}`] as const);
+
+/** What the user can agree to, and what the server says as long as that is missing. */
+const CONSENTS: readonly (readonly [keyof CardAcknowledgements, string, string])[] = [
+  [
+    "referenceTargetMismatch",
+    "Выбранное место может отличаться от предложенного нейросетью",
+    "AI_CARDS_IMPORT_REFERENCE_TARGET_MISMATCH_ACK_REQUIRED",
+  ],
+  ["destructiveReplace", "Подтверждаю замену содержимого выбранного места", "AI_CARDS_IMPORT_DESTRUCTIVE_ACK_REQUIRED"],
+  ["kindChange", "Подтверждаю изменение типа карточки «коллекция/проект»", "AI_CARDS_IMPORT_KIND_CHANGE_ACK_REQUIRED"],
+  ["projectStatusChange", "Подтверждаю изменение статуса проекта", "AI_CARDS_IMPORT_PROJECT_STATUS_ACK_REQUIRED"],
+];
+
+/** One proposed card: whether it is imported, where it goes, and what that replaces. */
+export function createPlacement(
+  { proposal, view, errors, warnings }: ShownProposal,
+  mapping: CardMapping,
+  workspaces: TargetCatalog["workspaces"],
+  onDecision: () => void,
+): HTMLElement {
+  const title = toText(proposal.title) || "Пустая карточка";
+  const operation = nameOf(OPERATIONS, proposal.intendedOperation, "операция не указана");
+  const included = element("input", {
+    type: "checkbox",
+    class: "checkbox",
+    "aria-label": "Импортировать эту карточку",
+  });
+  included.checked = mapping.included;
+  included.addEventListener("change", () => {
+    mapping.included = included.checked;
+    onDecision();
+  });
+
+  const more = element(
+    "details",
+    { class: "placement-more" },
+    element("summary", { class: "icon-button", title: "Подробнее", "aria-label": "Подробнее" }, icon("⌄")),
+    element(
+      "div",
+      { class: "item-body placement-body" },
+      createProposedLinks(proposal.links, mapping, errors, onDecision),
+      element(
+        "div",
+        { class: "bridge-part" },
+        createFindings("cards", "Конфликты предложения", errors, "red"),
+        createFindings("cards", "Предупреждения предложения", warnings, "amber"),
+        createConsents(mapping, errors, onDecision),
+      ),
+    ),
+  );
+  more.open = errors.length > 0;
+
+  return element(
+    "article",
+    {
+      class: "item placement",
+      "aria-label": title,
+      "data-row": mapping.clientKey,
+      "data-ai-cards-import-proposal": mapping.clientKey,
+    },
+    element(
+      "div",
+      { class: "row" },
+      included,
+      createTile(toText(proposal.icon)),
+      element(
+        "div",
+        { class: "row-main" },
+        element("h4", { class: "row-title", title }, title),
+        element("p", { class: "pick-meta" }, `${operation} · ${nameOf(KINDS, proposal.cardType, "не указан")}`),
+      ),
+      ...createTarget(mapping, workspaces, onDecision),
+    ),
+    createExchange(view),
+    more,
+  );
+}
+
+function createTarget(
+  mapping: CardMapping,
+  workspaces: TargetCatalog["workspaces"],
+  onDecision: () => void,
+): HTMLElement[] {
+  const workspace = createChoice("ai-bridge", { "aria-label": "Рабочее пространство" });
+  const slot = createChoice("ai-bridge", { "aria-label": "Место на главном экране" });
+  const options = workspaces.map((entry) => {
+    const name = `${entry.icon || ""} ${entry.title}`.trim();
+    return [entry.workspaceId, entry.current ? `${name} · текущий` : name] as const;
+  });
+  const show = () => {
+    workspace.show([["", "Выберите пространство"], ...options], mapping.target?.workspaceId ?? "");
+    slot.show(SLOTS, String(mapping.target?.slot ?? 1), !mapping.target);
+  };
+  const listen = ({ select }: Choice, choose: (value: string) => CardMapping["target"]) =>
+    select.addEventListener("change", () => {
+      mapping.target = choose(select.value);
+      show();
+      onDecision();
+    });
+  listen(workspace, (workspaceId) => (workspaceId ? { workspaceId, slot: mapping.target?.slot ?? 1 } : null));
+  listen(slot, (value) => mapping.target && { ...mapping.target, slot: Number(value) });
+  show();
+  return [workspace.element, slot.element];
+}
+
+/** What stands there now, and what will. Nobody has to open a card to learn what it replaces. */
+function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Partial<CardMappingView>) {
+  if (!currentCard || !proposedCard) return null;
+  const isLoss = diff?.destructive ? "loss" : null;
+  return element(
+    "div",
+    { class: "exchange" },
+    element(
+      "p",
+      {},
+      element("b", {}, "Сейчас в выбранном месте"),
+      element("span", { class: isLoss }, ...describeCard(currentCard)),
+    ),
+    icon("←"),
+    element("p", {}, element("b", {}, "После импорта"), element("span", {}, ...describeCard(proposedCard))),
+    element(
+      "p",
+      { class: "exchange-note" },
+      diff && element("span", { class: isLoss }, countLinks(diff)),
+      diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
+      cardIdStrategy && element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
+    ),
+  );
+}
+
+function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): (Node | string)[] {
+  return [emoji(sign || "□"), ` ${title} · ${nameOf(KINDS, kind, "не указан")} · ${linkCount} ссылок`];
+}
+
+function countLinks({ addedLinks, removedLinks, preservedLinks }: NonNullable<CardMappingView["diff"]>): string {
+  return `Изменения ссылок: +${addedLinks.length}, −${removedLinks.length}, сохранено ${preservedLinks.length}.`;
+}
+
+function createConsents(mapping: CardMapping, errors: CardsImportIssue[], onDecision: () => void): HTMLElement {
+  const { acknowledgements } = mapping;
+  const rows = CONSENTS.map(([name, label, code]) => {
+    const row = createCheckbox(label, acknowledgements[name], (isTicked) => {
+      acknowledgements[name] = isTicked;
+      onDecision();
+    });
+    if (errors.some((error) => error.code === code)) row.querySelector("input")?.setAttribute("aria-invalid", "true");
+    return row;
+  });
+  const consents = createDisclosure(
+    "Подтверждения для этой карточки",
+    element("div", { class: "choices choices-stacked" }, ...rows),
+  );
+  consents.open = rows.some((row) => row.querySelector("[aria-invalid]"));
+  return consents;
+}
+
+function createTile(sign: string): HTMLElement {
+  const tile = emoji(sign || "□");
+  tile.classList.add("tile");
+  tile.classList.toggle("tile-empty", !sign);
+  return tile;
+}
+
+/** A faulty answer may hold anything where a text should be. */
+const toText = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+
+function nameOf(names: Map<string, string>, value: unknown, missing: string): string {
+  const text = toText(value);
+  return names.get(text) ?? (text || missing);
+}

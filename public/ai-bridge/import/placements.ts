@@ -1,0 +1,63 @@
+import type {
+  CardMapping,
+  CardMappingView,
+  CardProposalView,
+  CardsImportIssue,
+  CardsImportPreview,
+} from "../../../model/ai-bridge/cards-import.ts";
+import { element } from "../../ui/element.ts";
+import { createPlacement } from "./placement.ts";
+import { createListTitle } from "./preview-view.ts";
+
+export interface ShownProposal {
+  proposal: CardProposalView;
+  /** The server's view of its row: what a placement would do, once one was checked. */
+  view: CardMapping & Partial<CardMappingView>;
+  errors: CardsImportIssue[];
+  warnings: CardsImportIssue[];
+}
+
+/** Every proposed card, and where the user wants it. */
+export function createPlacements(
+  preview: CardsImportPreview,
+  mappings: CardMapping[],
+  onDecision: () => void,
+): HTMLElement {
+  const { workspaces } = preview.targetCatalog;
+  const cards = listProposals(preview).flatMap((shown, index) => {
+    const mapping = mappings[index];
+    return mapping ? [createPlacement(shown, mapping, workspaces, onDecision)] : [];
+  });
+  const columns = ["Импортировать эту карточку", "Рабочее пространство", "Место на главном экране"];
+  const list = element(
+    "details",
+    { class: "import-list", "data-onboarding-id": "ai-bridge-cards-preview-mapping" },
+    createListTitle("Карточки и места"),
+    element(
+      "div",
+      { class: "rows panel" },
+      element(
+        "div",
+        { class: "placement-columns", "aria-hidden": true },
+        ...columns.map((title) => element("span", {}, title)),
+      ),
+      ...cards,
+    ),
+  );
+  list.open = true;
+  return list;
+}
+
+export function listRowIssues(preview: CardsImportPreview): CardsImportIssue[] {
+  return listProposals(preview).flatMap(({ errors, warnings }) => [...errors, ...warnings]);
+}
+
+/** There is one row of the mappings for each proposal that could be read, in the same order. */
+function listProposals({ normalizedCards, mappings }: CardsImportPreview): ShownProposal[] {
+  const readable = normalizedCards.filter(({ normalized }) => normalized !== null);
+  return readable.flatMap(({ normalized, errors = [], warnings = [] }, index) => {
+    const view: ShownProposal["view"] | undefined = mappings[index];
+    if (!normalized || !view) return [];
+    return [{ proposal: normalized, view, errors: view.errors ?? errors, warnings: view.warnings ?? warnings }];
+  });
+}

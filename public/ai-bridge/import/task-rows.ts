@@ -1,0 +1,108 @@
+import type { DuplicateFinding, TaskDecision, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import { createCheckbox } from "../../ui/checkbox.ts";
+import { createDisclosure } from "../../ui/disclosure.ts";
+import { element } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import { createIssues } from "../issues.ts";
+import { createListTitle } from "./preview-view.ts";
+
+type Decide = (sourceIndex: number, change: Partial<TaskDecision>) => void;
+
+/** The tasks of an answer. Those that want something of the user are unfolded. */
+export function createTaskList(rows: TaskImportRow[], decide: Decide): HTMLElement {
+  const list = element(
+    "details",
+    { class: "import-list", "data-onboarding-id": "ai-bridge-tasks-preview-items" },
+    createListTitle("Задачи для импорта"),
+    element("div", { class: "rows panel" }, ...rows.map((row) => createTaskRow(row, decide))),
+  );
+  list.open = true;
+  return list;
+}
+
+function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
+  const { sourceIndex, normalized, clientKey, errors, warnings } = row;
+  const number = sourceIndex + 1;
+  const needsConsent = warnings.some(({ code }) => code === "AI_TASK_IMPORT_DUPLICATE_ACK_REQUIRED");
+  const box = element("input", { type: "checkbox", class: "checkbox", "aria-label": `Выбрать задачу ${number}` });
+  box.checked = row.selected;
+  box.addEventListener("change", () => decide(sourceIndex, { selected: box.checked }));
+  const title = normalized?.title || clientKey || `Задача ${number}`;
+
+  const made = element(
+    "details",
+    { class: "item", "data-row": number },
+    element(
+      "summary",
+      { class: "row" },
+      box,
+      element("span", { class: "item-number" }, String(number)),
+      element("span", { class: "row-main row-title" }, title),
+      createWorth(errors.length, warnings.length),
+      icon("⌄"),
+    ),
+    element(
+      "div",
+      { class: "item-body" },
+      createIssues("Что нужно исправить", errors, "red"),
+      createIssues("На что обратить внимание", warnings, "amber"),
+      (needsConsent || row.exactDuplicateAcknowledged) &&
+        createCheckbox(
+          "Всё равно импортировать — точный дубликат проверен",
+          row.exactDuplicateAcknowledged,
+          (exactDuplicateAcknowledged) => decide(sourceIndex, { exactDuplicateAcknowledged }),
+        ),
+      createChanges(row),
+      createDisclosure(
+        "Технические данные задачи",
+        element("pre", { class: "input code" }, JSON.stringify(normalized, null, 2)),
+      ),
+    ),
+  );
+  made.open = errors.length > 0 || warnings.length > 0;
+  return made;
+}
+
+function createWorth(errorCount: number, warningCount: number): HTMLElement {
+  if (errorCount > 0) return element("span", { class: "badge", "data-tone": "red" }, `Ошибок: ${errorCount}`);
+  if (warningCount > 0) {
+    return element("span", { class: "badge", "data-tone": "amber" }, `Предупреждений: ${warningCount}`);
+  }
+  return element("span", { class: "badge", "data-tone": "green" }, "Корректно");
+}
+
+function createChanges({ normalizedValues }: TaskImportRow): HTMLElement | null {
+  if (normalizedValues.length === 0) return null;
+  return element(
+    "div",
+    {},
+    element("p", { class: "field-label" }, "Quillet привёл данные к безопасному формату"),
+    element(
+      "ul",
+      { class: "field-hint" },
+      ...normalizedValues.map(({ field, kind }) => element("li", {}, `${field}: ${kind}`)),
+    ),
+  );
+}
+
+/** What the user may have already. */
+export function createDuplicates(findings: DuplicateFinding[]): HTMLElement | null {
+  if (findings.length === 0) return null;
+  return element(
+    "section",
+    { class: "issues matches", "data-tone": "amber", "data-onboarding-id": "ai-bridge-tasks-preview-duplicates" },
+    element("h4", {}, `Возможные совпадения · ${findings.length}`),
+    element("p", {}, "Сравните названия и снимите выбор с задач, которые уже есть в Quillet."),
+    element("ul", {}, ...findings.map(createDuplicate)),
+  );
+}
+
+function createDuplicate({ exact, sourceIndex, candidateTitle, score }: DuplicateFinding): HTMLElement {
+  const title = candidateTitle || "Без названия";
+  return element(
+    "li",
+    {},
+    element("b", {}, `${exact ? "Точное совпадение" : "Похожая задача"} · Задача ${sourceIndex + 1}`),
+    element("span", {}, exact ? title : `${title} · сходство ${Math.round(score * 100)}%`),
+  );
+}
