@@ -10,7 +10,7 @@ import { notify } from "../ui/notifications.ts";
 import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
 import type { TasksApi } from "./api.ts";
-import { type Board, createBoard, type WorkflowScreen } from "./board/board.ts";
+import { type Board, createBoard } from "./board/board.ts";
 import { createTaskCommands } from "./commands.ts";
 import { createTaskDetails } from "./details/details.ts";
 import * as filters from "./filters.ts";
@@ -19,6 +19,7 @@ import { watchLocalDay } from "./local-day.ts";
 import { rememberOpener } from "./return-focus.ts";
 import { createTaskStore } from "./store.ts";
 import { createTaskWidget } from "./widget/widget.ts";
+import { createWorkflowScreen } from "./workflow/workflow.ts";
 
 export interface TrackerNeighbours {
   api: TasksApi;
@@ -47,7 +48,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     board ??= createBoard(root, {
       store,
       details: createTaskDetails(root, { store, commands, onClose: draw }),
-      workflow: NO_WORKFLOW,
+      workflow: createWorkflowScreen({ store, commands }),
       commands,
       openTaskActions,
       tours,
@@ -133,10 +134,3 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     isBoardOpen: () => isScreenShown("tasksScreen"),
   };
 }
-
-// This screen is still to come.
-const NO_WORKFLOW: WorkflowScreen = {
-  element: document.createElement("section"),
-  update() {},
-  clearTransientState() {},
-};

@@ -28,7 +28,8 @@ export interface TaskDetails {
 
 export interface WorkflowScreen {
   element: HTMLElement;
-  update(state: TaskStoreState): void;
+  /** `isWaiting` says that a change takes so long to save that the controls rest meanwhile. */
+  update(state: TaskStoreState, isWaiting: boolean): void;
   clearTransientState(): void;
 }
 
@@ -117,6 +118,8 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     return true;
   }
 
+  const leaveWorkflow = () => showViewFrom("board", "[data-tasks-board-action='show-workflow']");
+
   async function showViewFrom(next: ViewMode, focusedAction: string): Promise<void> {
     if (!(await showView(next))) return;
     await new Promise(requestAnimationFrame);
@@ -148,6 +151,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     // Whatever comes of it, the store tells it to the whole page.
     retry: () => store.load({ force: true }).catch(() => {}),
     "show-workflow": () => showViewFrom("workflow", "[data-workflow-action='back-to-board']"),
+    "leave-workflow": leaveWorkflow,
     "show-trash": () => showViewFrom("trash", "[data-tasks-board-action='show-board']"),
     "show-board": () => showViewFrom("board", "[data-tasks-board-action='show-trash']"),
     "task-actions": ({ dataset }) => openTaskActions(dataset.taskId ?? ""),
@@ -191,7 +195,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     handleEscape(): boolean {
       if (details.handleEscape()) return true;
       if (viewMode === "workflow") {
-        void showViewFrom("board", "[data-tasks-board-action='show-workflow']");
+        void leaveWorkflow();
         return true;
       }
       return viewMode === "board" && views.board.closeFilters();

@@ -1,0 +1,165 @@
+/** The settings of the workflow: which statuses tasks go through, where they begin, and by which dates they are planned. */
+
+import { createButton } from "../../ui/buttons.ts";
+import { type Child, element } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import type { WorkflowScreen } from "../board/board.ts";
+import type { TaskCommands } from "../commands.ts";
+import type { TaskStore } from "../store.ts";
+import { createMigration, type MigrationMode } from "./migration.ts";
+import { createResetCard } from "./reset-card.ts";
+import { createMainSettings, createPlanningSettings } from "./settings-cards.ts";
+import type { WorkflowTools } from "./settings-form.ts";
+import { createStatusList, listMovableStatuses } from "./status-list.ts";
+
+export function createWorkflowScreen(neighbours: { store: TaskStore; commands: TaskCommands }): WorkflowScreen {
+  const { store, commands } = neighbours;
+  const tools: WorkflowTools = { ...neighbours, redraw: () => update() };
+  const settings = [createMainSettings(tools), createPlanningSettings(tools)];
+  const statuses = createStatusList(tools);
+  const reset = createResetCard(tools);
+  const statusGroup = createGroup(...statuses.elements);
+  const statusSection = element(
+    "section",
+    { class: "workflow-statuses" },
+    element(
+      "div",
+      {},
+      element("h3", { class: "card-title" }, "Статусы workflow"),
+      element("p", { class: "field-hint" }, "Порядок меняется кнопками ↑ ↓; Done и Trash защищены"),
+    ),
+    statusGroup,
+  );
+  const groups = [createGroup(...settings.map((card) => card.element)), statusGroup, createGroup(reset.element)];
+  const column = element("div", { class: "page-column" }, createIntroduction(), groups[0], statusSection, groups[2]);
+  const scroller = element("div", { class: "tasks-workflow-scroll" }, column);
+  const screen = element("section", { class: "tasks-workflow" }, createToolbar(), scroller);
+  let migration: ReturnType<typeof createMigration> | null = null;
+  let isWaiting = false;
+  /** The status that was moved last stays under the pointer, for the next press: the list moves instead. */
+  let movedId: string | null = null;
+
+  function update(): void {
+    const { snapshot } = store.getState();
+    if (migration && !migration.update(snapshot, isWaiting)) {
+      closeMigration(); // which updates the rest too
+      return;
+    }
+    for (const group of groups) group.disabled = isWaiting;
+    for (const card of settings) card.update(snapshot);
+    reset.update(snapshot);
+    const movedRow = movedId === null ? null : findRow(movedId);
+    const top = movedRow?.getBoundingClientRect().top ?? 0;
+    statuses.update(snapshot, migration?.statusId ?? null);
+    if (movedRow) scroller.scrollBy(0, movedRow.getBoundingClientRect().top - top);
+  }
+
+  /** By keyboard, the way goes on in the panel: between it and the button lie all the other statuses. */
+  function openMigration(statusId: string, mode: MigrationMode, isByKeyboard: boolean): void {
+    migration?.element.remove();
+    migration = createMigration(statusId, mode, tools, closeMigration);
+    statusSection.append(migration.element);
+    update();
+    findRow(statusId)?.scrollIntoView({ block: "nearest" });
+    if (isByKeyboard) migration.element.querySelector<HTMLElement>("button:enabled")?.focus({ preventScroll: true });
+  }
+
+  function closeMigration(): void {
+    if (!migration) return;
+    const row = findRow(migration.statusId);
+    const next = row?.nextElementSibling;
+    migration.element.remove();
+    migration = null;
+    update();
+    // Its own row may be gone with the status.
+    const place = row?.isConnected ? row : next;
+    focusIfLost(() => place?.querySelector("[data-workflow-action$='able']") ?? place?.querySelector("button"));
+  }
+
+  function findRow(statusId: string): HTMLElement | null {
+    return statusGroup.querySelector(`.status-row[data-status-id="${CSS.escape(statusId)}"]`);
+  }
+
+  async function moveStatus(statusId: string, step: 1 | -1): Promise<void> {
+    const ids = listMovableStatuses(store.getState().snapshot).map(({ id }) => id);
+    const from = ids.indexOf(statusId);
+    const neighbour = ids[from + step];
+    if (from < 0 || neighbour === undefined) return;
+    ids[from] = neighbour;
+    ids[from + step] = statusId;
+    movedId = statusId;
+    await commands.executeWorkflow(() => commands.reorderWorkflowStatuses(ids), "Порядок workflow обновлён.");
+    // At the end of the list its button has nothing more to do.
+    focusIfLost(() => findRow(statusId)?.querySelector("[data-workflow-action^='move']:enabled"));
+  }
+
+  const actions: Readonly<Record<string, (statusId: string, isByKeyboard: boolean) => unknown>> = {
+    "cancel-migration": closeMigration,
+    "prepare-disable": (statusId, isByKeyboard) => openMigration(statusId, "disable", isByKeyboard),
+    "prepare-delete": (statusId, isByKeyboard) => openMigration(statusId, "delete", isByKeyboard),
+    enable: (statusId) =>
+      commands.executeWorkflow(() => commands.updateWorkflowStatus(statusId, { enabled: true }), "Статус включён."),
+    "move-up": (statusId) => moveStatus(statusId, -1),
+    "move-down": (statusId) => moveStatus(statusId, 1),
+  };
+
+  let pressedId = "";
+  screen.addEventListener("click", ({ target, detail }) => {
+    const { workflowAction = "", statusId = "" } =
+      (target as Element).closest<HTMLElement>("[data-workflow-action]")?.dataset ?? {};
+    // The second press of a double click may meet what has moved into the place of the first status.
+    if (detail > 1 && statusId !== pressedId) return;
+    pressedId = statusId;
+    void actions[workflowAction]?.(statusId, detail === 0);
+  });
+
+  return {
+    element: screen,
+    update(_, isSlow) {
+      isWaiting = isSlow;
+      update();
+    },
+    clearTransientState(): void {
+      migration?.element.remove();
+      migration = null;
+      for (const card of settings) card.forgetChanges();
+    },
+  };
+}
+
+/** In the next frame, when all is drawn, unless the focus is somewhere by then. */
+function focusIfLost(find: () => Element | null | undefined): void {
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) (find() as HTMLElement | null)?.focus({ preventScroll: true });
+  });
+}
+
+/** What rests together while a change takes long. */
+function createGroup(...content: Child[]): HTMLFieldSetElement {
+  return element("fieldset", { class: "workflow-group" }, ...content);
+}
+
+function createToolbar(): HTMLElement {
+  const backButton = createButton("tasks-button tasks-button-secondary", icon("←"), " Kanban");
+  backButton.dataset.workflowAction = "back-to-board";
+  backButton.dataset.tasksBoardAction = "leave-workflow";
+  return element(
+    "div",
+    { class: "tasks-board-toolbar" },
+    element("p", { class: "tasks-board-toolbar-note" }, "Настройки workflow · контроль версии и атомарные изменения"),
+    element("div", { class: "tasks-board-toolbar-actions" }, backButton),
+  );
+}
+
+function createIntroduction(): HTMLElement {
+  return element(
+    "header",
+    {},
+    element("h2", { class: "section-title" }, "Настройки workflow"),
+    element(
+      "p",
+      { class: "section-text" },
+      "Настройте workflow, приоритеты, даты, контрольные статусы и лимиты виджета Dashboard. Перетаскивание Task остаётся изолированным в Kanban.",
+    ),
+  );
+}
