@@ -1,9 +1,15 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { HealthReport } from "../../model/health.ts";
-import { isPlainObject, type JsonObject } from "../../model/json.ts";
+import { isPlainObject } from "../../model/json.ts";
+import type {
+  RecoveryApplyResult,
+  RecoveryCatalog,
+  RecoveryOverview,
+  RecoveryPreview,
+  RecoveryPreviewRequest,
+} from "../../model/recovery.ts";
 import type * as Api from "../../model/tasks/api.ts";
 import { type Client, createRefusal, type RouteFamily, readJson } from "../requests.ts";
-import type { RestoreResult } from "../runtime/runtime.ts";
 import { TasksApiError } from "./api-error.ts";
 
 type Method = "POST" | "PATCH" | "DELETE";
@@ -65,12 +71,15 @@ export function createTasksApi(client: Client) {
 
     getState: () => request<Api.PublicTaskState>("/api/tasks/state"),
 
-    getRecoveryOverview: () => request<JsonObject>("/api/recovery/overview"),
-    getRecoveryCatalog: () => request<JsonObject>("/api/recovery/snapshots"),
-    previewRecovery: (sourceId: string, legacyOptions: JsonObject | null = null) =>
-      request<JsonObject>("/api/recovery/preview", "POST", { sourceId, ...(legacyOptions ? { legacyOptions } : {}) }),
+    getRecoveryOverview: () => request<RecoveryOverview>("/api/recovery/overview"),
+    getRecoveryCatalog: () => request<RecoveryCatalog>("/api/recovery/snapshots"),
+    previewRecovery: (sourceId: string, legacyOptions: RecoveryPreviewRequest["legacyOptions"] | null = null) =>
+      request<RecoveryPreview>("/api/recovery/preview", "POST", {
+        sourceId,
+        ...(legacyOptions ? { legacyOptions } : {}),
+      }),
     applyRecovery: (sourceId: string, previewToken: string) =>
-      request<RestoreResult & JsonObject>("/api/recovery/apply", "POST", { sourceId, previewToken }),
+      request<RecoveryApplyResult>("/api/recovery/apply", "POST", { sourceId, previewToken }),
 
     previewProjectLifecycle: (operation: Api.LifecycleOperation) =>
       request<Api.LifecyclePreview>("/api/tasks/project-lifecycle/preview", "POST", { operation }),

@@ -41,7 +41,7 @@ test("a restore is on the screen at once, also one that another tab has made", a
   /** Brings the first state back, as the recovery center does; only the tab that asked for it hears of it. */
   const restore = (isHere: boolean) =>
     page.evaluate(async (isHere) => {
-      const { sources } = (await TamselTasks.api.getRecoveryCatalog()) as { sources: { id: string }[] };
+      const { sources } = await TamselTasks.api.getRecoveryCatalog();
       const sourceId = sources.findLast(({ id }) => id.startsWith("snapshot:"))?.id ?? "";
       const { previewToken } = await TamselTasks.api.previewRecovery(sourceId);
       const result = await TamselTasks.api.applyRecovery(sourceId, String(previewToken));
