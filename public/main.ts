@@ -18,10 +18,11 @@ Object.assign(globalThis, {
   TamselRuntime: page.runtime,
   TamselTasks: Object.assign(page.tasks, { TasksApiError }),
   TamselAiBridge: Object.assign(page.aiBridge, { AiBridgeApiError }),
+  TamselRecovery: page.recovery,
   TamselCardNotes: cardNotes,
 });
 
 page.start().catch((error) => {
   console.error(error);
-  renderFatalError(error);
+  renderFatalError(error, page.recovery.open);
 });

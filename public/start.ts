@@ -2,6 +2,7 @@
 
 import type { HealthReport } from "../model/health.ts";
 import { type AiBridge, createAiBridge } from "./ai-bridge/bridge.ts";
+import { catchUp } from "./dashboard/catch-up.ts";
 import {
   announceDashboard,
   reloadAfterCardsImport,
@@ -10,7 +11,7 @@ import {
   suspendDashboard,
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
-import { showRecoveryNotice } from "./recovery/notice.ts";
+import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
 import { createClient } from "./requests.ts";
 import { createCapabilities } from "./runtime/capabilities.ts";
 import { showRuntimePanel } from "./runtime/panel.ts";
@@ -19,31 +20,42 @@ import { createTasksApi } from "./tasks/api.ts";
 import { createTracker } from "./tasks/tracker.ts";
 import { hideScreen, showScreen } from "./ui/screens.ts";
 
+const RESTORE_CHECK_MS = 2000;
+
 /** Makes every part of the page, each with those that it calls. Nothing is shown before `start`. */
-export function createPage(): Neighbours & { aiBridge: AiBridge; start(): Promise<void> } {
+export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: RecoveryCenter; start(): Promise<void> } {
   const capabilities = createCapabilities();
   const client = createClient({ reportRefusal: (error) => runtime.handleApiError(error) });
   const api = createTasksApi(client);
   const runtime = createRuntime({
     capabilities,
     getHealth: api.getHealth,
-    showPanel: showRuntimePanel,
+    // An open recovery center says itself what it waits for and what went wrong.
+    showPanel: (panel) => showRuntimePanel(recovery.isOpen() ? null : panel),
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
   const tasks = createTracker({ api, capabilities, runtime });
+  const recovery = createRecoveryCenter({ api, runtime, capabilities, afterClose: returnToDashboard });
   const aiBridge = createAiBridge({
     client,
     capabilities,
     taskStore: tasks.store,
-    openRecovery: (opener) => void page.recovery?.open(opener),
+    openRecovery: (opener) => void recovery.open(opener),
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });
-  const page: Neighbours = { client, runtime, capabilities, tasks, aiBridge };
-  return { ...page, aiBridge, start: () => startPage(page) };
+  const page = { client, runtime, capabilities, tasks, aiBridge, recovery };
+  return { ...page, start: () => startPage(page) };
+
+  /** Somebody else may have changed the data meanwhile, and a check that failed has left the page without a screen. */
+  function returnToDashboard(): void {
+    announceDashboard();
+    if (runtime.getState().phase === "error") void runtime.retry();
+    else void catchUp();
+  }
 }
 
-async function startPage(page: Neighbours): Promise<void> {
-  const { runtime, capabilities } = page;
+async function startPage(page: Neighbours & { recovery: RecoveryCenter }): Promise<void> {
+  const { runtime, capabilities, recovery } = page;
   /** The state of the gate under which both documents were loaded; a restore always leaves another one. */
   let loadedUnder: string | null = null;
 
@@ -52,13 +64,24 @@ async function startPage(page: Neighbours): Promise<void> {
     const gateState = `${health.startedAt} ${health.gateVersion}`;
     await startDashboard(restored, gateState === loadedUnder);
     loadedUnder = gateState;
+    // An open recovery center stays on what it has to say, unless it is there only because nothing else could be, or
+    // its restore has just been confirmed.
+    if (recovery.isOpen() && !recovery.isMandatory() && !restored) return;
+    recovery.exitMandatory();
     showScreen("dashboardScreen");
     announceDashboard();
   }
 
-  function deactivateNormal(): void {
+  function deactivateNormal({ health }: { health: HealthReport }): void {
     suspendDashboard();
-    hideScreen();
+    if (health.mode !== "recovery") hideScreen(); // else the recovery center takes its place, or is there already
+  }
+
+  function enterRecovery(health: HealthReport): void {
+    recovery.enterMandatory(health);
+    // Nobody tells this page when the restore of another one has ended.
+    const isRestoring = health.primaryState === "recovery_operation_running";
+    if (isRestoring) setTimeout(() => runtime.refreshHealth().catch((error) => console.warn(error)), RESTORE_CHECK_MS);
   }
 
   await runtime.init({
@@ -66,7 +89,7 @@ async function startPage(page: Neighbours): Promise<void> {
       initializeSafeShell: () => setUpDashboard(page),
       deactivateNormal,
       activateNormal: ({ health, applyResult }) => activateNormal(health, applyResult),
-      enterRecovery: showRecoveryNotice,
+      enterRecovery,
       onRuntimeError: (error) => console.error(error),
     },
   });

@@ -1,5 +1,6 @@
 import type { AiBridge } from "../ai-bridge/bridge.ts";
 import type { Tours } from "../onboarding/tours.ts";
+import type { RecoveryCenter } from "../recovery/center.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
@@ -12,8 +13,8 @@ export interface Neighbours {
   capabilities: Capabilities;
   tasks: TaskScreens;
   aiBridge: Pick<AiBridge, "open" | "isOpen">;
-  // Screens that are still to come. The dashboard disables what would lead to them.
-  recovery?: { open(opener?: HTMLElement | null): boolean };
+  recovery: Pick<RecoveryCenter, "open">;
+  /** Still to come. The dashboard disables what would lead there. */
   tours?: Tours;
 }
 

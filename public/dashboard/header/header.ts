@@ -28,12 +28,11 @@ export function setUpHeader(): void {
 
 /** Enables what the server allows now, and what the page has a screen for. */
 export function updateHeaderControls(): void {
-  const { capabilities, recovery, tours } = page;
+  const { capabilities, tours } = page;
   document.body.classList.toggle("normal-mutations-disabled", !capabilities.allows("normalMutations"));
   enable("editModeToggle", capabilities.allows("normalMutations"));
   enable("appTitleEditButton", capabilities.allows("normalMutations"));
   enable("aiBridgeLauncher", capabilities.allows("aiBridge"));
-  enable("restoreBackupHeaderButton", recovery !== undefined);
   enable("onboardingReplayButton", tours !== undefined);
   updateRefreshButton();
 }
@@ -72,7 +71,7 @@ function drawDisplayMode(): void {
 }
 
 function openRecoveryCenter(event: MouseEvent): void {
-  if (page.recovery?.open(event.currentTarget as HTMLElement)) return;
+  if (page.recovery.open(event.currentTarget as HTMLElement)) return;
   showNotification({
     type: "error",
     title: "Recovery Center не загрузился",

@@ -1,0 +1,187 @@
+/** The recovery center as the rest of the page sees it: the way back to an earlier copy, and all that is left in recovery. */
+
+import type { HealthReport } from "../../model/health.ts";
+import type { Tours } from "../onboarding/tours.ts";
+import type { Capabilities } from "../runtime/capabilities.ts";
+import type { Runtime } from "../runtime/runtime.ts";
+import type { TasksApi } from "../tasks/api.ts";
+import { closeScreen, hideScreen, screenElement, showScreen } from "../ui/screens.ts";
+import type { RecoveryAction } from "./actions.ts";
+import { buildLegacyOptions, NO_DECISION } from "./decisions.ts";
+import { createLoading } from "./loading.ts";
+import { createRecoveryTours } from "./recovery-tours.ts";
+import { createRestore } from "./restore.ts";
+import { ALL_SOURCES, RECOMMENDED_FILTERS, type SourceFilters } from "./source-list.ts";
+import { canLeave, createInitialState, dropPreview, hasCapability, isOutcomeUnknown, PAGE_SIZE } from "./state.ts";
+import { closeConfirmation } from "./steps/confirmation.ts";
+import { createRecoveryView } from "./view.ts";
+
+export interface RecoveryNeighbours {
+  api: TasksApi;
+  runtime: Runtime;
+  capabilities: Capabilities;
+  tours?: Tours | undefined;
+  /** The user has left the center. */
+  afterClose(): void;
+}
+
+export type RecoveryCenter = ReturnType<typeof createRecoveryCenter>;
+
+export function createRecoveryCenter({ api, runtime, capabilities, tours, afterClose }: RecoveryNeighbours) {
+  const root = screenElement("recoveryScreen");
+  const state = createInitialState();
+  const recoveryTours = createRecoveryTours(root, state, tours);
+  const view = createRecoveryView(root, state, recoveryTours, tours);
+  const loading = createLoading({ state, view, tours: recoveryTours, runtime, api });
+  const restore = createRestore({ state, view, tours: recoveryTours, loading, runtime, api });
+
+  function open(opener: HTMLElement | null = document.activeElement as HTMLElement | null): boolean {
+    if (!hasCapability(state, "recoveryCenter")) return false;
+    tours?.leaveScreen();
+    recoveryTours.startAgain();
+    state.wizardStep = 1;
+    if (!isOutcomeUnknown(state)) state.notice = null;
+    showScreen("recoveryScreen", { onEscape, onHide: leave, returnFocus: () => findReturnFocus(opener) });
+    document.body.classList.add("recovery-screen-open");
+    void loading.refresh({ preserveNotice: true });
+    focusHeader();
+    return true;
+  }
+
+  function focusHeader(): void {
+    requestAnimationFrame(() => {
+      root.querySelector<HTMLElement>(`[data-recovery-action="${state.mandatory ? "refresh" : "back"}"]`)?.focus();
+    });
+  }
+
+  function close(): boolean {
+    if (!view.isOpen() || !canLeave(state)) return false;
+    void closeScreen("recoveryScreen", capabilities.allows("dashboard") ? "dashboardScreen" : null);
+    afterClose();
+    return true;
+  }
+
+  /** Another screen has taken the place of this one. A restore goes on by itself. */
+  function leave(): void {
+    recoveryTours.suspend("navigation");
+    closeConfirmation();
+    loading.cancelPreview();
+    view.end();
+    dropPreview(state);
+    state.wizardStep = 1;
+    document.body.classList.remove("recovery-screen-open");
+  }
+
+  function onEscape(event: KeyboardEvent): void {
+    event.preventDefault();
+    if (!recoveryTours.isActive()) close();
+  }
+
+  /** Whatever the user was told before belongs to data that were in order, unless it is still to be settled. */
+  function enterMandatory(health: HealthReport): boolean {
+    state.mandatory = true;
+    state.runtime = health;
+    if (state.success?.authoritativeReloadComplete) state.success = null;
+    if (!view.isOpen()) return open(null);
+    closeConfirmation();
+    view.render();
+    const isFollowed = state.applying || isOutcomeUnknown(state); // by the restore, which reads the state itself
+    if (!isFollowed) void loading.refresh({ preserveNotice: true, preserveWizardStep: true });
+    return true;
+  }
+
+  const actions: Record<RecoveryAction, (button: HTMLElement) => unknown> = {
+    back: close,
+    refresh: () => (isOutcomeUnknown(state) ? restore.checkOutcome() : loading.refresh()),
+    "wizard-status"() {
+      recoveryTours.suspend("navigation");
+      state.notice = null;
+      state.wizardStep = 1;
+      view.show("recovery-state-summary");
+    },
+    "wizard-sources"() {
+      recoveryTours.suspend("navigation");
+      state.wizardStep = 2;
+      view.show("recovery-source-step");
+    },
+    "retry-catalog": () => loading.refresh({ invalidatePreview: false, preserveWizardStep: true }),
+    "show-all-sources": () => filter(ALL_SOURCES),
+    "reset-filters": () => filter(RECOMMENDED_FILTERS),
+    "select-source"({ dataset }) {
+      state.legacyResolutions = {};
+      return loading.selectSource(dataset.sourceId ?? "");
+    },
+    "show-more"() {
+      state.visibleLimit += PAGE_SIZE;
+      view.render();
+    },
+    "retry-preview"() {
+      const { preview, selectedSourceId, legacyResolutions } = state;
+      const hasDecisions =
+        preview && !preview.localInvalid && preview.legacy && Object.keys(legacyResolutions).length > 0;
+      const options = hasDecisions ? buildLegacyOptions(preview, legacyResolutions) : null;
+      return loading.selectSource(selectedSourceId ?? preview?.source.id ?? "", options);
+    },
+    "resolve-legacy-preview"() {
+      const { preview, legacyResolutions } = state;
+      const options = preview && !preview.localInvalid ? buildLegacyOptions(preview, legacyResolutions) : null;
+      return preview && options && loading.selectSource(preview.source.id, options);
+    },
+    apply: restore.apply,
+    "reload-authoritative": restore.checkOutcome,
+    "dismiss-success"() {
+      state.success = null;
+      state.wizardStep = 1;
+      view.show("recovery-state-summary");
+    },
+  };
+
+  function filter(filters: Partial<SourceFilters>): void {
+    state.filters = { ...state.filters, ...filters };
+    state.visibleLimit = PAGE_SIZE;
+    view.render();
+  }
+
+  function decide(projectId: string, field: string, value: string): void {
+    const decision = { ...(state.legacyResolutions[projectId] ?? NO_DECISION), [field]: value };
+    if (decision.action !== "replace") decision.replacementProjectId = "";
+    state.legacyResolutions = { ...state.legacyResolutions, [projectId]: decision };
+    view.render();
+  }
+
+  root.addEventListener("click", ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>("[data-recovery-action]");
+    if (button) void actions[button.dataset.recoveryAction as RecoveryAction](button);
+  });
+  root.addEventListener("input", ({ target }) => {
+    if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
+    const { recoveryFilter, recoveryLegacyProject, recoveryLegacyField } = target.dataset;
+    const value = target.type === "checkbox" ? (target as HTMLInputElement).checked : target.value;
+    if (recoveryFilter) filter({ [recoveryFilter]: value });
+    if (recoveryLegacyProject && recoveryLegacyField) decide(recoveryLegacyProject, recoveryLegacyField, target.value);
+  });
+
+  return {
+    open,
+    close,
+    enterMandatory,
+    isOpen: view.isOpen,
+
+    /** Nothing else could be shown until now. */
+    isMandatory: () => state.mandatory,
+
+    /** Normal work is possible again. */
+    exitMandatory({ close = true } = {}): boolean {
+      state.mandatory = false;
+      if (close) hideScreen("recoveryScreen");
+      else view.render();
+      return true;
+    },
+  };
+}
+
+/** What opened the center may have gone since, with the screen that it stood on. */
+function findReturnFocus(opener: HTMLElement | null): HTMLElement | null {
+  const isThere = opener !== document.body && opener?.checkVisibility() && !opener.matches(":disabled");
+  return isThere ? opener : document.getElementById("restoreBackupHeaderButton");
+}

@@ -1,0 +1,116 @@
+import { createOnboardingButton } from "../onboarding/replay-button.ts";
+import type { Tours } from "../onboarding/tours.ts";
+import { labelButton } from "../ui/buttons.ts";
+import { element, setAttributes } from "../ui/element.ts";
+import { headerKit } from "../ui/header-kit.ts";
+import { icon } from "../ui/icons.ts";
+import { createActionButton } from "./actions.ts";
+import { TONE_COLORS } from "./panels.ts";
+import { getRecoveryOnboardingScreenId, isRecoveryOnboardingReady } from "./recovery-tours.ts";
+import { canLeave, isOutcomeUnknown, type RecoveryState } from "./state.ts";
+import { getStatusBadge } from "./verdict.ts";
+
+/** The header stays as long as the page does: what is focused in it keeps the focus. */
+export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, tours?: Tours) {
+  const back = createActionButton("back", "", { attributes: { "data-onboarding-id": "recovery-back" } });
+  const badge = element("span", { class: "badge", role: "status" });
+  const refresh = createActionButton("refresh", [icon("↻"), " Обновить"]);
+  const help = tours && createHelpButton(root, state, tours);
+
+  return {
+    element: element(
+      "header",
+      { class: "header tq-global-header" },
+      element(
+        "div",
+        { class: "tq-global-header-primary" },
+        back,
+        element(
+          "div",
+          { class: "screen-titles", "data-onboarding-id": "recovery-purpose" },
+          element("p", { class: "screen-overline" }, "Tamsel Quillet · Центр безопасности"),
+          element("h1", { class: "screen-title" }, "Recovery Center"),
+          element(
+            "p",
+            { class: "screen-subtitle" },
+            "Проверьте состояние данных и при необходимости безопасно вернитесь к резервной копии",
+          ),
+        ),
+      ),
+      headerKit.createMascot({ scope: "recovery" }),
+      element(
+        "div",
+        { class: "tq-global-header-controls" },
+        headerKit.createThemeToggle({ scope: "recovery" }),
+        badge,
+        refresh,
+        help?.element,
+      ),
+    ),
+
+    update(): void {
+      const isClosed = state.mandatory || isOutcomeUnknown(state);
+      back.replaceChildren(...(isClosed ? ["Dashboard недоступен"] : [icon("←"), " Dashboard"]));
+      back.title = isClosed ? "Сначала восстановите актуальное состояние приложения." : "Вернуться на Dashboard";
+      back.disabled = !canLeave(state);
+      const { text, tone, isWorking } = getStatusBadge(state);
+      if (badge.textContent !== text) badge.textContent = text;
+      setAttributes(badge, { "data-tone": TONE_COLORS[tone] });
+      badge.classList.toggle("status-loading", isWorking === true); // the hedgehog writes meanwhile
+      refresh.disabled = state.loading || state.applying;
+      help?.update();
+    },
+  };
+}
+
+const HELP_TITLES: Readonly<Record<string, readonly [title: string, label?: string]>> = {
+  "recovery.preview": ["Запустить подсказки Preview", "Запустить подсказки предварительной проверки Recovery"],
+  "recovery.result": ["Запустить подсказки результата восстановления"],
+  "recovery.source": ["Запустить подсказки выбора резервной копии"],
+  "recovery.mandatory": [
+    "Запустить подсказки обязательного Recovery",
+    "Запустить подсказки обязательного режима Recovery Center",
+  ],
+};
+
+function createHelpButton(root: HTMLElement, state: RecoveryState, tours: Tours) {
+  const button = createOnboardingButton(tours, {
+    getScreenId: () => getRecoveryOnboardingScreenId(state),
+    root,
+    className: "recovery-help-button tq-global-onboarding-button",
+    hideWhenUnavailable: false,
+  });
+  button.dataset.onboardingId = "recovery-onboarding-replay";
+  return {
+    element: button,
+    update(): void {
+      const screenId = getRecoveryOnboardingScreenId(state) ?? (state.mandatory ? "recovery.mandatory" : "");
+      const [title, label = title] = HELP_TITLES[screenId] ?? ["Запустить подсказки Recovery Center"];
+      labelButton(button, label);
+      button.title = title;
+      const isKnown = button.syncOnboardingAvailability();
+      button.disabled = !isKnown || !isRecoveryOnboardingReady(state);
+    },
+  };
+}
+
+const WIZARD_STEPS = ["Состояние", "Копия", "Изменения", "Подтверждение", "Результат"];
+
+export function createWizardProgress(current: number): HTMLElement {
+  const steps = WIZARD_STEPS.map((label, index) => {
+    const number = index + 1;
+    const isComplete = number < current;
+    return element(
+      "li",
+      {
+        class: "step",
+        "data-state": isComplete ? "complete" : number === current ? "current" : "upcoming",
+        "aria-current": number === current ? "step" : null,
+      },
+      element("span", { class: "step-number" }, isComplete ? icon("✓") : String(number)),
+      element("span", { class: "step-label" }, label),
+    );
+  });
+  const attributes = { "aria-label": "Этапы восстановления", "data-onboarding-id": "recovery-wizard-progress" };
+  return element("ol", { class: "steps", ...attributes }, ...steps);
+}

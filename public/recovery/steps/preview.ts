@@ -1,0 +1,301 @@
+/** The third step: what a copy would make of the present data, before anything is written. */
+
+import type { RecoveryPreview, RecoveryWarning } from "../../../model/recovery.ts";
+import { formatDateTime } from "../../ui/date-time.ts";
+import { createDisclosure } from "../../ui/disclosure.ts";
+import { type Child, element, setAttributes } from "../../ui/element.ts";
+import { icon } from "../../ui/icons.ts";
+import { createStatusPanel } from "../../ui/status-panel.ts";
+import { createActionButton } from "../actions.ts";
+import { getPreviewChangeSummary } from "../change-summary.ts";
+import {
+  createActions,
+  createBadge,
+  createPlaceholder,
+  createStepHeading,
+  createTechnicalDetails,
+  TONE_COLORS,
+  type Tone,
+} from "../panels.ts";
+import { canApply } from "../restore.ts";
+import { hasCapability, isRestoreRunning, type RecoveryState, type ShownPreview } from "../state.ts";
+import { formatReason, formatSourceType } from "../texts.ts";
+import { createPreparation } from "./preparation.ts";
+import { createChanges, createComparison } from "./preview-changes.ts";
+
+export function createPreviewStep(state: RecoveryState): HTMLElement {
+  const workspace = createWorkspace(state);
+  setAttributes(workspace, { "data-onboarding-id": "recovery-preview-workspace" });
+  workspace.tabIndex = -1;
+  return element(
+    "section",
+    { class: "stack" },
+    createStepHeading(
+      3,
+      { title: "Проверьте будущие изменения", message: "На этом шаге текущие данные ещё не изменены." },
+      "wizard-sources",
+      "Выбрать другую копию",
+    ),
+    workspace,
+  );
+}
+
+/** All that the step shows. */
+export function describePreviewStep(state: RecoveryState): unknown {
+  const { preview, previewLoading, previewError, legacyResolutions } = state;
+  const limits = [hasCapability(state, "recoveryPreview"), isRestoreRunning(state), canApply(state)];
+  return [preview, previewLoading, previewError?.message, legacyResolutions, limits];
+}
+
+function createWorkspace(state: RecoveryState): HTMLElement {
+  const { preview, previewLoading, previewError } = state;
+  if (isRestoreRunning(state)) {
+    return createPlaceholderPanel(
+      "◷",
+      "Восстановление уже выполняется",
+      "Не запускайте вторую проверку или восстановление. Дождитесь подтверждённого результата текущей операции.",
+    );
+  }
+  if (!hasCapability(state, "recoveryPreview")) {
+    return createPlaceholderPanel(
+      "◷",
+      "Сравнение сейчас недоступно",
+      "Quillet не разрешает сравнение в текущем состоянии. Данные не изменялись; вернитесь к предыдущему шагу.",
+    );
+  }
+  if (previewLoading) {
+    return createStatusPanel({
+      kind: "loading",
+      headingTag: "h3",
+      title: "Сравниваем копию с текущими данными",
+      message: "Идёт только безопасное чтение. До отдельного подтверждения данные не изменяются.",
+    });
+  }
+  if (previewError) return createPreviewError(previewError);
+  if (!preview) {
+    return createPlaceholderPanel(
+      "↩",
+      "Резервная копия не выбрана",
+      "Вернитесь к списку копий и выберите действие «Проверить будущие изменения».",
+    );
+  }
+  return preview.localInvalid ? createUnusableCopy(preview) : createPreview(state, preview);
+}
+
+const createPlaceholderPanel = (glyph: string, title: string, text: string) =>
+  element("section", { class: "panel" }, createPlaceholder(glyph, title, text));
+
+function createPreviewError(error: Error): HTMLElement {
+  const message = error.message || "Не удалось проверить выбранную резервную копию.";
+  return createStatusPanel({
+    kind: "error",
+    headingTag: "h3",
+    title: "Не удалось подготовить сравнение",
+    message: "Текущие данные не изменялись. Можно безопасно повторить только предварительную проверку.",
+    content: [
+      createActions(null, createActionButton("retry-preview", "Подготовить сравнение ещё раз", { primary: true })),
+      createTechnicalDetails([], element("p", { class: "technical" }, message)),
+    ],
+  });
+}
+
+function createUnusableCopy(preview: ShownPreview): HTMLElement {
+  return element(
+    "section",
+    { class: "panel" },
+    createSourceHeader(preview, createBadge("Восстановление недоступно", "warning")),
+    createStatusPanel({
+      kind: "error",
+      headingTag: "h3",
+      title: "Эту копию нельзя использовать",
+      message:
+        "Копия не прошла обязательную проверку. Текущие данные не изменялись, а восстановление остаётся заблокированным.",
+    }),
+    createDetails(preview),
+  );
+}
+
+function createPreview(state: RecoveryState, preview: RecoveryPreview): HTMLElement {
+  return element(
+    "section",
+    { class: "stack" },
+    element(
+      "div",
+      { class: "panel" },
+      createSourceHeader(preview, createReadinessBadge(preview)),
+      createSafetySummary(preview),
+      createDetails(preview),
+    ),
+    preview.legacy && createPreparation(preview.legacy, state.legacyResolutions),
+    createComparison(preview),
+    createChanges(preview),
+    createWarnings(preview.warnings),
+    createFooter(state, preview),
+  );
+}
+
+function createSourceHeader({ source }: ShownPreview, badge: HTMLElement): HTMLElement {
+  const sign = icon("📦");
+  sign.className = "operation-icon";
+  return element(
+    "header",
+    { class: "ai-operation-state", "data-onboarding-id": "recovery-preview-source" },
+    sign,
+    element("p", { class: "eyebrow" }, "Выбранная резервная копия"),
+    element("h3", { class: "section-title" }, formatReason(source.reason)),
+    element(
+      "p",
+      { class: "section-text" },
+      `${formatDateTime(source.createdAt)} · ${formatSourceType(source.sourceType)}`,
+    ),
+    badge,
+  );
+}
+
+function createReadinessBadge({ apply, legacy }: RecoveryPreview): HTMLElement {
+  if (apply.available) return createBadge("Проверка готова", "success");
+  return createBadge(legacy?.resolutionsRequired ? "Нужен ваш выбор" : "Восстановление недоступно", "warning");
+}
+
+/** That nothing has happened yet, how much would, and what to do next. */
+function createSafetySummary(preview: RecoveryPreview): HTMLElement {
+  const { added, removed, changed, total } = getPreviewChangeSummary(preview);
+  const isReady = preview.apply.available;
+  const tone: Tone = removed > 0 ? "danger" : preview.warnings.length > 0 || !isReady ? "warning" : "success";
+  const summary = createStatusPanel({
+    glyph: "i",
+    headingTag: "h3",
+    title: "Текущие данные ещё не изменены",
+    message: describeSafety(removed, total, isReady),
+    content: [
+      element(
+        "dl",
+        { class: "facts" },
+        createFact(
+          "После восстановления",
+          ...(total === 0
+            ? ["Изменений не найдено"]
+            : [
+                `Добавится: ${added} · `,
+                removed > 0 ? element("b", {}, `удалится: ${removed}`) : `удалится: ${removed}`,
+                ` · изменится: ${changed}`,
+              ]),
+        ),
+        createFact(
+          "Безопасный следующий шаг",
+          isReady
+            ? "Проверьте списки изменений и только затем переходите к подтверждению."
+            : "Прочитайте видимое ограничение. Не пытайтесь обходить блокировку или повторять восстановление.",
+        ),
+      ),
+    ],
+  });
+  summary.classList.add("preview-summary");
+  setAttributes(summary, {
+    role: removed > 0 ? "alert" : "status",
+    "data-tone": TONE_COLORS[tone],
+    "data-onboarding-id": "recovery-preview-safety",
+  });
+  return summary;
+}
+
+const createFact = (label: string, ...value: Child[]) =>
+  element("div", {}, element("dt", {}, label), element("dd", {}, ...value));
+
+function describeSafety(removed: number, total: number, isReady: boolean): string {
+  if (removed > 0) {
+    return "В будущем результате есть удаления. Перед подтверждением внимательно проверьте красные разделы ниже.";
+  }
+  if (total === 0) return "Выбранная копия не показывает различий в доступных пользовательских данных.";
+  return isReady
+    ? "Ни одно изменение не будет записано, пока вы не перейдёте к отдельному подтверждению."
+    : "Результат можно изучить, но восстановление пока остаётся недоступным.";
+}
+
+function createDetails(preview: ShownPreview): HTMLElement {
+  const { source, currentState } = preview;
+  const target = preview.localInvalid ? source.metrics?.tasks : preview.target.tasks;
+  return createTechnicalDetails([
+    ["Тип источника", source.sourceType],
+    ["Идентификатор источника", source.id],
+    ["Код проверки", source.status.code],
+    ["Результат проверки", source.status.message],
+    ["Подробность проверки", source.validationError?.message],
+    ["Текущая версия задач", currentState?.tasks.metrics?.revision],
+    ["Версия задач после восстановления", target?.revision],
+    ["Текущий следующий номер задачи", currentState?.tasks.metrics?.nextTaskNumber],
+    ["Следующий номер задачи после восстановления", target?.nextTaskNumber],
+    ["Требуемая контрольная точка", preview.localInvalid ? null : preview.apply.requiredCheckpoint],
+  ]);
+}
+
+function createWarnings(warnings: RecoveryWarning[]): HTMLElement | null {
+  if (warnings.length === 0) return null;
+  const items = warnings.map(({ code, message }) =>
+    element(
+      "li",
+      { "data-row": code },
+      icon("!"),
+      element(
+        "div",
+        {},
+        message || "Обнаружено условие, которое нужно проверить.",
+        code && createDisclosure("Технический код", element("p", { class: "technical" }, code)),
+      ),
+    ),
+  );
+  return element(
+    "section",
+    { class: "panel section-card", role: "alert", "data-onboarding-id": "recovery-preview-warnings" },
+    element("h3", { class: "list-title" }, "Перед подтверждением проверьте предупреждения"),
+    element("ul", { class: "marked-list", "data-tone": "amber" }, ...items),
+  );
+}
+
+/** How long the comparison holds, and the way on. */
+function createFooter(state: RecoveryState, preview: RecoveryPreview): HTMLElement {
+  const { apply, legacy, previewExpiresAt } = preview;
+  const missing = legacy?.resolutionsRequired ? "Сначала разрешите связи проектов" : "Применение недоступно";
+  return element(
+    "footer",
+    { class: "panel preview-footer" },
+    element(
+      "div",
+      { "data-onboarding-id": "recovery-preview-token" },
+      element(
+        "p",
+        { class: "validity", "data-recovery-preview-countdown": true },
+        previewExpiresAt ? "Проверяем срок предварительной проверки…" : missing,
+      ),
+      element("p", { class: "field-hint" }, describeValidity(preview)),
+    ),
+    element(
+      "div",
+      { class: "preview-actions", "data-onboarding-id": "recovery-preview-actions" },
+      element(
+        "p",
+        { class: "field-hint" },
+        apply.available
+          ? "Следующее действие откроет подтверждение. Данные пока не изменятся."
+          : "Подтверждение недоступно, пока Quillet не разрешит восстановление.",
+      ),
+      createActionButton("retry-preview", "Подготовить сравнение заново"),
+      createActionButton("apply", "Перейти к подтверждению восстановления", {
+        primary: true,
+        disabled: !canApply(state),
+      }),
+    ),
+  );
+}
+
+function describeValidity({ apply, legacy }: RecoveryPreview): string {
+  if (apply.available) {
+    return "Если срок закончится или данные изменятся, подготовьте сравнение заново. Это ничего не восстанавливает.";
+  }
+  if (apply.blockedReason === "RECOVERY_LEGACY_TASKS_UNAVAILABLE") {
+    return "Задачи сейчас недоступны, поэтому безопасное восстановление заблокировано.";
+  }
+  return legacy?.resolutionsRequired
+    ? "Сначала выберите, что сделать со связями проектов."
+    : "Quillet не подтвердил безопасную контрольную точку для восстановления.";
+}
