@@ -3,9 +3,9 @@
 import type { Tours } from "../onboarding/tours.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import { closeDialog } from "../ui/choice-dialog.ts";
+import { choose, closeDialog, confirm } from "../ui/choice-dialog.ts";
 import { cancelDrag } from "../ui/drag.ts";
-import { closeDropdown } from "../ui/dropdown.ts";
+import { closeDropdown, createDropdown, focusDropdown, syncDropdown } from "../ui/dropdown.ts";
 import { notify } from "../ui/notifications.ts";
 import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
@@ -124,6 +124,8 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     api,
     store,
     filters,
+    dialogs: { choose, confirm, notify, close: closeDialog },
+    dropdown: { create: createDropdown, focus: focusDropdown, sync: syncDropdown, closeActive: closeDropdown },
     actions: { ...commands, openTaskActions },
     projectLifecycle,
     openBoard: (opener?: Element | null, options?: { focusBack?: boolean }) => openBoard(opener, options) !== null,
