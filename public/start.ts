@@ -11,6 +11,7 @@ import {
   suspendDashboard,
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
+import { saveQueue } from "./dashboard/saving.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
 import { createClient } from "./requests.ts";
 import { createCapabilities } from "./runtime/capabilities.ts";
@@ -40,6 +41,7 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
     client,
     capabilities,
     taskStore: tasks.store,
+    isConfigCurrent: saveQueue.isCurrent,
     openRecovery: (opener) => void recovery.open(opener),
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });

@@ -1,11 +1,9 @@
 /** The AI bridge as the rest of the page sees it: one screen that prepares requests for an assistant and imports answers. */
 
-import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
 import type { AiBridgeOverview, OverviewAction, OverviewDomain } from "../../model/ai-bridge/overview.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
-import type { TaskStore } from "../tasks/store.ts";
 import { element } from "../ui/element.ts";
 import { headerKit } from "../ui/header-kit.ts";
 import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
@@ -14,19 +12,21 @@ import type { AiBridgeApiError } from "./api-error.ts";
 import { createBridgeHeader } from "./bridge-header.ts";
 import { createBridgeTours, SCREEN_IDS } from "./bridge-tours.ts";
 import { createOpenRecoveryAction } from "./error-texts.ts";
+import type { FlowSurroundings } from "./flow.ts";
 import { createApplyRegister } from "./flow-state.ts";
 import { createFlows } from "./flows.ts";
 import { createOverview } from "./overview.ts";
 import { createAiBridgeApi } from "./requests.ts";
 import { createWorkspace } from "./workspace.ts";
 
-export interface BridgeNeighbours {
+export interface BridgeNeighbours
+  extends Pick<
+    FlowSurroundings,
+    "taskStore" | "isConfigCurrent" | "openRecovery" | "reloadAuthoritativeAfterCardsApply"
+  > {
   client: Client;
   capabilities: Capabilities;
-  taskStore: TaskStore;
   tours?: Tours | undefined;
-  openRecovery(opener: HTMLElement): void;
-  reloadAuthoritativeAfterCardsApply(result: Pick<CardsApplyResult, "reload">): Promise<unknown>;
 }
 
 export type AiBridge = ReturnType<typeof createAiBridge>;
@@ -46,20 +46,12 @@ const NAVIGATION = [
 ].join();
 
 export function createAiBridge(around: BridgeNeighbours) {
-  const { capabilities, tours, openRecovery, taskStore, reloadAuthoritativeAfterCardsApply } = around;
+  const { capabilities, tours, openRecovery } = around;
   const root = screenElement("aiBridgeScreen");
   const api = createAiBridgeApi(around.client);
   const applies = createApplyRegister();
   const onboarding = createBridgeTours(root, tours);
-  const flows = createFlows({
-    api,
-    applies,
-    tours: onboarding,
-    taskStore,
-    openRecovery,
-    returnToOverview,
-    reloadAuthoritativeAfterCardsApply,
-  });
+  const flows = createFlows({ ...around, api, applies, tours: onboarding, returnToOverview });
   const header = createBridgeHeader({ root, tours, bridgeTours: onboarding, onBack: close });
   const content = element("div");
   root.append(

@@ -16,6 +16,8 @@ export interface FlowSurroundings {
   applies: ApplyRegister;
   tours: BridgeTours;
   taskStore: TaskStore;
+  /** False when the dashboard is known to have changed since its stored text had this checksum. */
+  isConfigCurrent(checksum: string): boolean;
   openRecovery(opener: HTMLElement): void;
   /** Back to the choice of direction; false while an apply is running. */
   returnToOverview(): boolean;

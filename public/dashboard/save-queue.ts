@@ -34,6 +34,8 @@ export interface SaveQueue {
   discardUnsaved(): Promise<void>;
   /** True when everything is saved and nothing is on its way. */
   isSettled(): boolean;
+  /** False when this page has seen another version of the stored document than the one with this checksum. */
+  isCurrent(checksum: string): boolean;
 }
 
 interface Change {
@@ -170,6 +172,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
     },
 
     isSettled: () => turnsAhead === 0 && copies.currentConfig === copies.lastAuthoritativeConfig,
+    isCurrent: (checksum) => builtOn === null || builtOn === `"${checksum}"`,
   };
 }
 

@@ -7,9 +7,3 @@ export function collectBoardTaskIds(store: TaskStore, catalog: ContextCatalog | 
   if (!catalog || revision === null || revision !== catalog.binding.taskRevision) return null;
   return store.getBoard().columns.flatMap(({ tasks }) => tasks.map(({ id }) => id));
 }
-
-/** True when this page has seen newer tasks: the server would refuse whatever is built on the catalogue. */
-export function isOutdated(store: TaskStore, catalog: ContextCatalog): boolean {
-  const { revision } = store.getState().snapshot;
-  return revision !== null && revision !== catalog.binding.taskRevision;
-}

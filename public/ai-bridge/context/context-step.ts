@@ -5,19 +5,22 @@ import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { element } from "../../ui/element.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import { createStatusPanel, type StatusPanel } from "../../ui/status-panel.ts";
+import { createStatusPanel } from "../../ui/status-panel.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import { createRecoveryAction, getErrorPresentation } from "../error-texts.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { createRequestController } from "../flow-state.ts";
 import { createNote } from "../note.ts";
 import type { PromptComposer } from "../prompt/composer.ts";
-import { collectBoardTaskIds, isOutdated } from "./board-tasks.ts";
+import { collectBoardTaskIds } from "./board-tasks.ts";
 import { createPicker } from "./picker.ts";
 import { createPreparedData } from "./prepared-data.ts";
 import { createSelection } from "./selection.ts";
 
-export type ContextSurroundings = Pick<FlowSurroundings, "api" | "tours" | "taskStore" | "openRecovery">;
+export type ContextSurroundings = Pick<
+  FlowSurroundings,
+  "api" | "tours" | "taskStore" | "isConfigCurrent" | "openRecovery"
+>;
 
 const AUTOMATIC_DATA: Readonly<Record<AiBridgeDomain, string>> = {
   tasks:
@@ -26,11 +29,37 @@ const AUTOMATIC_DATA: Readonly<Record<AiBridgeDomain, string>> = {
     "Quillet добавит правила для карточек и публичных веб-ссылок. Локальные пути не попадут в запрос. Дополнительные данные выбираете вы.",
 };
 
+const WAITS = {
+  loading: {
+    title: "Загружаем доступные данные",
+    message: "Quillet читает текущее состояние только на этом устройстве.",
+  },
+  "preview-loading": {
+    title: "Подготавливаем данные для запроса",
+    message: "Проверяем выбранные элементы. Данные Quillet не изменяются.",
+  },
+} as const;
+
+type FailureTexts = Readonly<Record<"title" | "message" | "nextStep" | "retryLabel", string>>;
+
+const LOAD_FAILURE: FailureTexts = {
+  title: "Не удалось загрузить доступные данные",
+  message: "Quillet не смог прочитать текущее состояние. Ничего не изменено.",
+  nextStep: "Повторите загрузку. Если ошибка останется, обновите Dashboard.",
+  retryLabel: "Повторить загрузку",
+};
+const PREVIEW_FAILURE: FailureTexts = {
+  title: "Не удалось подготовить выбранные данные",
+  message: "Quillet остановился до создания запроса. Данные не отправлялись.",
+  nextStep: "Проверьте выбор и повторите подготовку.",
+  retryLabel: "Повторить подготовку",
+};
+
 /** The composer takes over with each finished preview, and forgets it when anything here changes. */
 export function createContextStep(
   domain: AiBridgeDomain,
   composer: PromptComposer,
-  { api, tours, taskStore, openRecovery }: ContextSurroundings,
+  { api, tours, taskStore, isConfigCurrent, openRecovery }: ContextSurroundings,
 ): Flow {
   const screenId = tours.getPromptScreenId(domain);
   const request = createRequestController();
@@ -50,10 +79,17 @@ export function createContextStep(
   });
 
   let root: HTMLElement | null = null;
-  let status: "idle" | "loading" | "error" | "ready" | "preview-loading" = "idle";
+  let status: "ready" | keyof typeof WAITS = "ready";
   let catalog: ContextCatalog | null = null;
-  let error: AiBridgeApiError | null = null;
+  /** Why the last attempt failed. It stays in view until the next one. */
+  let failure: HTMLElement | null = null;
   let preview: { element: HTMLElement; composerRoot: HTMLElement } | null = null;
+
+  /** The server would refuse whatever is built on data that this page knows to have changed. */
+  function isCurrent({ binding }: ContextCatalog): boolean {
+    const { revision } = taskStore.getState().snapshot;
+    return (revision === null || revision === binding.taskRevision) && isConfigCurrent(binding.configChecksum);
+  }
 
   function clearPreview(): void {
     request.cancel();
@@ -72,20 +108,20 @@ export function createContextStep(
     clearPreview();
     tours.setPending(screenId, { reason: "context-loading" });
     status = "loading";
-    error = null;
+    failure = null;
     draw();
     const answer = await ask((signal) => api.getContextCatalog(domain, { signal }));
     if (!answer) return;
+    status = "ready";
     if (answer instanceof Error) {
       catalog = null;
-      error = answer;
-      status = "error";
-    } else {
-      catalog = answer;
-      selection.useCatalog(answer.catalog, { keepsChoice });
-      status = "ready";
+      showFailure(answer, LOAD_FAILURE, () => void loadCatalog({ keepsChoice }));
+      return;
     }
+    catalog = answer;
+    selection.useCatalog(answer.catalog, { keepsChoice });
     draw();
+    if (document.activeElement === document.body) picker.focus();
   }
 
   async function buildPreview(): Promise<void> {
@@ -97,19 +133,30 @@ export function createContextStep(
     };
     tours.beginOperation("context-preview");
     status = "preview-loading";
-    error = null;
+    failure = null;
     draw();
     const answer = await ask((signal) => api.createContextPreview(contextRequest, { signal }));
     if (!answer) return;
     status = "ready";
-    if (answer instanceof Error) {
-      error = answer;
-      if (answer.code === "AI_BRIDGE_CONTEXT_STALE") catalog = null;
-      draw();
-      root?.querySelector<HTMLElement>(".ai-operation-state")?.focus();
-      return;
+    if (!(answer instanceof Error)) {
+      showPreview(contextRequest, answer);
+    } else if (answer.code === "AI_BRIDGE_CONTEXT_STALE") {
+      catalog = null;
+      showFailure(answer, LOAD_FAILURE, () => void loadCatalog());
+    } else {
+      showFailure(answer, PREVIEW_FAILURE, () => void buildPreview());
     }
-    showPreview(contextRequest, answer);
+  }
+
+  function showFailure(error: AiBridgeApiError, { retryLabel, ...texts }: FailureTexts, retry: () => void): void {
+    const { title, message, nextStep } = texts;
+    failure = createStatusPanel({
+      ...getErrorPresentation(error, { ...texts, inputTitle: title, inputMessage: message, inputNextStep: nextStep }),
+      actions: [createRecoveryAction(error, openRecovery) ?? { label: retryLabel, primary: true, onClick: retry }],
+      tabIndex: -1,
+    });
+    draw();
+    failure.focus();
   }
 
   function showPreview(contextRequest: ContextPreviewRequest, answer: ContextPreview): void {
@@ -137,82 +184,30 @@ export function createContextStep(
     if (root) placeChildren(root, drawView());
   }
 
-  function drawView(): HTMLElement[] {
-    if (status === "loading") {
-      return [
-        createStatusPanel({
-          kind: "loading",
-          title: "Загружаем доступные данные",
-          message: "Quillet читает текущее состояние только на этом устройстве.",
-        }),
-      ];
-    }
-    if (status === "preview-loading") {
-      return [
-        createStatusPanel({
-          kind: "loading",
-          title: "Подготавливаем данные для запроса",
-          message: "Проверяем выбранные элементы. Данные Quillet не изменяются.",
-        }),
-      ];
-    }
+  function drawView(): (HTMLElement | false)[] {
+    if (status !== "ready") return [createStatusPanel({ kind: "loading", ...WAITS[status] })];
     if (!catalog) {
       tours.setPending(screenId, { reason: "context-error" });
-      return [createLoadError()];
+      return [failure ?? false];
     }
-    const failure = error ? [createPreviewError()] : [];
-    if (preview) return [note, ...failure, preview.element, preview.composerRoot];
+    if (preview) return [note, preview.element, preview.composerRoot];
     picker.update();
     tours.setReady(screenId);
-    return [note, ...failure, ...picker.elements];
-  }
-
-  function createLoadError(): HTMLElement {
-    const texts = {
-      title: "Не удалось загрузить доступные данные",
-      message: "Quillet не смог прочитать текущее состояние. Ничего не изменено.",
-      nextStep: "Повторите загрузку. Если ошибка останется, обновите Dashboard.",
-    };
-    return createErrorPanel(texts, "Повторить загрузку", () => void loadCatalog());
-  }
-
-  function createPreviewError(): HTMLElement {
-    const texts = {
-      title: "Не удалось подготовить выбранные данные",
-      message: "Quillet остановился до создания запроса. Данные не отправлялись.",
-      nextStep: "Проверьте выбор и повторите подготовку.",
-    };
-    return createErrorPanel(texts, "Повторить подготовку", () => void buildPreview());
-  }
-
-  function createErrorPanel(
-    texts: Required<Pick<StatusPanel, "title" | "message" | "nextStep">>,
-    retryLabel: string,
-    retry: () => void,
-  ): HTMLElement {
-    const { title, message, nextStep } = texts;
-    return createStatusPanel({
-      ...getErrorPresentation(error, { ...texts, inputTitle: title, inputMessage: message, inputNextStep: nextStep }),
-      actions: [createRecoveryAction(error, openRecovery) ?? { label: retryLabel, primary: true, onClick: retry }],
-      tabIndex: -1,
-    });
+    return [note, failure ?? false, ...picker.elements];
   }
 
   return {
     mount(newRoot) {
       root = newRoot;
-      if (!catalog || isOutdated(taskStore, catalog)) {
-        void loadCatalog({ keepsChoice: catalog !== null });
-      } else {
-        status = "ready";
-        draw();
-      }
+      status = "ready";
+      if (catalog && isCurrent(catalog)) draw();
+      else void loadCatalog({ keepsChoice: catalog !== null });
       return true;
     },
     suspend() {
       clearPreview();
       root = null;
-      error = null;
+      failure = null;
     },
   };
 }

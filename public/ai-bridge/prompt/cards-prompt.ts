@@ -1,6 +1,5 @@
 import type { CardsPromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
-import { formatDateTime } from "../../ui/date-time.ts";
 import { type CardsFormSettings, createCardsForm } from "./cards-form.ts";
 import type { PromptKind } from "./composer.ts";
 import { forgetPromptContext, storePromptContext } from "./prompt-context.ts";
@@ -20,7 +19,7 @@ export const CARDS_PROMPT: PromptKind<CardsContextPreview, CardsFormSettings, Ca
       `${selectedWorkspaces.length} рабочих пространств · ${selectedCards.length} карточек · ${includedLinkCount} ссылок`,
     technicalFacts: ({ omittedUnsafeValueCount, promptContextExpiresAt }) => [
       `Исключено небезопасных значений: ${omittedUnsafeValueCount}`,
-      `Подготовленные данные действуют до ${formatDateTime(promptContextExpiresAt, "конца сессии")}`,
+      `Подготовленные данные действуют до ${promptContextExpiresAt || "конца сессии"}`,
     ],
   },
   createForm: createCardsForm,

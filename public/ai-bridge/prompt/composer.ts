@@ -127,6 +127,7 @@ export function createPromptComposer<
     if (!request.finish(generation)) return;
     if (answer instanceof Error) {
       show(judgeFailure(answer), answer);
+      if (document.activeElement === document.body) generateButton.focus(); // it was out of use meanwhile
       return;
     }
     kind.onGenerated?.(answer);

@@ -113,6 +113,14 @@ test("data that change meanwhile cost neither the choice nor the goal", async (c
   await button(page, "Подготовить запрос").click();
   await button(page, "Скопировать запрос").waitFor();
   assert.equal(errors.splice(0).length, 1, "the refusal");
+
+  await page.keyboard.press("Escape");
+  await changeElsewhere("POST", "", { title: "Новейшая" });
+  await page.evaluate(() => TamselTasks.store.reloadAuthoritative());
+  await page.click("#aiBridgeLauncher");
+  await button(page, "Начать с задач").click();
+  await page.getByRole("checkbox", { name: "Новейшая" }).waitFor();
+  assert.ok(await page.getByRole("checkbox", { name: "Макет" }).isChecked());
 });
 
 test("a request for cards remembers what it spoke of, until it is reset", async (context) => {
