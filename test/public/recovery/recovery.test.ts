@@ -1,0 +1,180 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import path from "node:path";
+import test from "node:test";
+import type { Page } from "playwright-core";
+import { startProgram } from "../../src/program.ts";
+import { openDashboard } from "../dashboard/dashboard.ts";
+
+const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
+
+async function openSources(page: Page) {
+  await page.click("#restoreBackupHeaderButton");
+  await press(page, "Выбрать резервную копию");
+}
+
+/** From the comparison on. */
+async function confirmRestore(page: Page) {
+  await press(page, "Перейти к подтверждению восстановления");
+  await page.getByRole("checkbox", { name: /Я проверил/ }).click();
+  await press(page, "Да, начать восстановление");
+}
+
+async function renameOnPage(page: Page, title: string) {
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type(title);
+  await page.keyboard.press("Enter");
+  await page.getByText("Название панели сохранено").waitFor();
+}
+
+/** A dashboard that has been renamed since its first copy was made. */
+async function openRenamed(context: test.TestContext) {
+  const opened = await openDashboard(context, { appTitle: "Раньше" });
+  await renameOnPage(opened.page, "Сейчас");
+  return opened;
+}
+
+test("an earlier copy brings its data back, and the next change builds on them", async (context) => {
+  const { page, readConfig } = await openRenamed(context);
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await page.getByText("Текущие данные ещё не изменены").waitFor();
+
+  // The question is left by Escape, and the center stays on its comparison.
+  await press(page, "Перейти к подтверждению восстановления");
+  await page.getByRole("alertdialog").waitFor();
+  assert.equal(await page.getByRole("button", { name: "Да, начать восстановление" }).isDisabled(), true);
+  await page.keyboard.press("Escape");
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
+  assert.equal(readConfig().appTitle, "Сейчас");
+
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  await page.getByText("Восстановление завершено и проверено").waitFor();
+  await renameOnPage(page, "Дальше");
+  assert.equal(readConfig().appTitle, "Дальше");
+});
+
+test("with a damaged task file there is only the way back, and it leads to the dashboard", async (context) => {
+  const { page, program } = await openRenamed(context);
+  await program.stop();
+  fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
+  const again = await startProgram({ dataDir: program.dataDir });
+  context.after(again.stop);
+  await page.goto(again.url);
+  await page.getByRole("heading", { name: "Не удалось проверить задачи" }).waitFor();
+  assert.equal(await page.getByRole("button", { name: "Dashboard недоступен" }).isDisabled(), true);
+  await page.keyboard.press("Escape");
+
+  // By keyboard alone: the focus is led from step to step.
+  const goOn = async (name: RegExp) => {
+    for (let tabs = 0; tabs < 12; tabs += 1) {
+      await page.keyboard.press("Tab");
+      const focused = await page.evaluate(() => {
+        const { activeElement } = document;
+        return activeElement?.getAttribute("aria-label") ?? activeElement?.textContent ?? "";
+      });
+      if (name.test(focused)) return page.keyboard.press("Enter");
+    }
+    throw new Error(`Tab does not lead to ${name}.`);
+  };
+  await goOn(/Выбрать резервную копию/);
+  await page.getByRole("heading", { name: "Выберите резервную копию" }).waitFor();
+  await goOn(/^Проверить будущие изменения/);
+  await page.getByText("Предварительная проверка действует ещё").waitFor();
+  await goOn(/Перейти к подтверждению/);
+  await page.getByRole("checkbox", { name: /Я проверил/ }).press("Space");
+  await goOn(/Да, начать/);
+  await page.waitForSelector("#dashboardScreen:not([hidden])");
+  await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor();
+});
+
+test("a copy of the settings alone asks what becomes of projects that it lacks", async (context) => {
+  const blocks = ["Старый", "Новый"].map((title) => ({ title, kind: "project" }));
+  const { page, program, readConfig } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks }] });
+  const [kept, lost] = readConfig().workspaces[0]?.blocks ?? [];
+  const readTasks = async () => (await (await fetch(`${program.url}/api/tasks/state`)).json()).data;
+  const { revision: expectedRevision } = await readTasks();
+  const body = JSON.stringify({ title: "Задача", projectIds: [lost?.id], expectedRevision });
+  const headers = { "Content-Type": "application/json" };
+  assert.equal((await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body })).status, 201);
+  const copy = { workspaces: [{ title: "Работа", blocks: [kept] }] };
+  fs.writeFileSync(path.join(program.dataDir, "config.backup.json"), JSON.stringify(copy));
+
+  await openSources(page);
+  await page.getByRole("combobox", { name: "Тип" }).click();
+  await page.getByRole("option", { name: "Старые копии настроек" }).click();
+  await press(page, "Показать все копии");
+  // The list narrows with every letter, and the typing goes on.
+  await page.getByPlaceholder("Дата или причина создания…").click();
+  await page.keyboard.type("последняя резервная", { delay: 5 });
+  await page.getByText(/^Показано 1 из 1$/).waitFor();
+  await press(page, /Последняя резервная копия настроек/);
+  const resolve = page.getByRole("button", { name: "Обновить сравнение с выбранными решениями" });
+  assert.equal(await resolve.isDisabled(), true);
+  await page.getByRole("combobox", { name: "Что сделать со связями: Новый" }).click();
+  await page.getByRole("option", { name: "Заменить проектом" }).click();
+  assert.equal(await resolve.isDisabled(), true);
+  await page.getByRole("combobox", { name: "Новый проект: Новый" }).click();
+  await page.getByRole("option", { name: "Старый" }).click();
+  await resolve.click();
+  await page.getByText("Принято решений по проектам: 1").waitFor();
+  await confirmRestore(page);
+  await page.getByText("Настройки из старой копии восстановлены").waitFor();
+  assert.deepEqual((await readTasks()).tasks[0].projectIds, [kept?.id]);
+});
+
+test("data that were changed after the comparison are not replaced", async (context) => {
+  const { page, errors, saveElsewhere, readConfig } = await openRenamed(context);
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await press(page, "Перейти к подтверждению восстановления");
+  await saveElsewhere((config) => {
+    config.appTitle = "Новее";
+  });
+  await page.getByRole("checkbox", { name: /Я проверил/ }).click();
+  await press(page, "Да, начать восстановление");
+  await page.getByRole("heading", { name: "Сравнение устарело — восстановление не началось" }).waitFor();
+  assert.equal(readConfig().appTitle, "Новее");
+  assert.match(errors.splice(0).join(), /409/);
+
+  await press(page, "Подготовить новое сравнение");
+  await page.getByText("Предварительная проверка действует ещё").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("heading", { name: "Новее" }).waitFor();
+});
+
+test("a restore whose confirmation fails is checked again, and nothing old is written over it", async (context) => {
+  const { page, errors, readConfig } = await openRenamed(context);
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await page.route("**/api/health", (route) => route.abort(), { times: 1 });
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Данные изменены — интерфейс нужно обновить" }).waitFor();
+  await page.keyboard.press("Escape");
+  await press(page, "Только проверить актуальное состояние");
+  await page.getByRole("heading", { name: "Восстановление завершено и проверено" }).waitFor();
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+  await press(page, "Вернуться на Dashboard");
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  await renameOnPage(page, "Дальше");
+  assert.equal(readConfig().appTitle, "Дальше");
+});
+
+test("when the answer to a restore is lost, the center stays on its warning and the dashboard follows", async (context) => {
+  const { page, errors } = await openRenamed(context);
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await page.route("**/api/recovery/apply", async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Актуальное состояние перечитано" }).waitFor();
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+  await press(page, "Перейти к состоянию данных");
+  await page.getByRole("heading", { name: "Данные Quillet в порядке" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+});
