@@ -169,7 +169,7 @@ test("the board is searched, filtered and sorted without losing what is typed or
   await page.click("[data-tasks-query-quick=overdue]");
   await page.getByText("1 из 4").waitFor();
   await page.getByText("Фильтры · 1").click();
-  await page.getByLabel("Просрочено").uncheck();
+  await page.getByRole("checkbox", { name: "Просрочено" }).uncheck();
   await page.getByLabel("Low").check();
   await page.getByLabel("Critical").check();
   await page.getByText("Фильтры · 2").waitFor();
@@ -184,6 +184,11 @@ test("the board is searched, filtered and sorted without losing what is typed or
   for (const key of ["Enter", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.getByText("4 задачи · временная сортировка").waitFor();
   assert.deepEqual(await titlesIn(column(page, "backlog")), ["Счёт", "Отчёт", "Новый отчёт", "Учёт"]);
+  await page.getByText("Новый отчёт").click();
+  await page.waitForSelector(".tasks-details-panel");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+  assert.ok(await page.locator("#tasksScreen").isVisible(), "one Escape closes one thing");
   await page.keyboard.press("Escape");
   assert.ok(await page.locator("#dashboardScreen").isVisible());
 });
@@ -244,7 +249,7 @@ test("a board that can't be loaded says why, and comes back as it was left", asy
   const { page, errors } = await openBoard(context, { tasks: inStatus("backlog", "А", "Б") });
   await page.evaluate(() => TamselTasks.store.setQueryState({ search: "б" }));
   await page.route("**/api/tasks/state", (route) => route.abort());
-  await page.getByText("Обновить").click();
+  await page.getByRole("button", { name: "Обновить" }).click();
   await page.getByText("Не удалось подключиться к локальному Task API.").waitFor();
   assert.equal(await page.locator(".tasks-state-badge").textContent(), "Ошибка подключения");
   await page.unroute("**/api/tasks/state");

@@ -154,9 +154,6 @@ test("nothing is given up or refused unseen", async (context) => {
   await field(page, "description").fill("Коротко");
   await act(page, "save");
   await page.getByText("TASK-1 сохранён.").waitFor();
-  await page.keyboard.press("Escape");
-  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
-  assert.ok(await page.locator("#tasksScreen").isVisible(), "one Escape closes the panel alone");
   assert.deepEqual((await readTasks()).tasks[0]?.dates, {
     startDate: "2026-03-08",
     dueDate: null,
