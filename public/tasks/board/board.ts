@@ -5,6 +5,7 @@ import { cancelDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
 import { headerKit } from "../../ui/header-kit.ts";
 import type { TaskCommands } from "../commands.ts";
+import { watchLongWait } from "../long-wait.ts";
 import type { TaskStore, TaskStoreState } from "../store.ts";
 import { watchCardDrags } from "./card-drag.ts";
 import { createFocusKeeper } from "./focus-keeper.ts";
@@ -43,9 +44,6 @@ export interface BoardNeighbours {
   goBack(): void;
 }
 
-/** What ends sooner is never shown as waiting. */
-const WAIT_MS = 300;
-
 export type Board = ReturnType<typeof createBoard>;
 
 export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
@@ -54,8 +52,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   const views = { board: createKanbanView(store), trash: createTrashView(store), workflow };
   const body = element("div", { class: "tasks-board-body" });
   let viewMode: ViewMode = "board";
-  let waitTimer = 0;
-  let isWaiting = false;
+  const isLongWait = watchLongWait(draw);
 
   root.prepend(headerKit.createBrand({ scope: "kanban" }) ?? "", header.element, body);
   const keepFocus = createFocusKeeper(root);
@@ -64,7 +61,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   /** Brings the screen in line with the tasks. */
   function draw(): void {
     const state = store.getState();
-    noteWaiting(isBusy(state));
+    const isWaiting = isLongWait(state);
     cancelDrag(); // the cards may stand elsewhere in a moment
     if (viewMode === "trash" && state.snapshot.settings.board?.trashDisplayMode === "column") viewMode = "board";
     keepFocus(() => {
@@ -86,19 +83,6 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     body.querySelector(":scope > .tasks-board-state")?.remove();
     if (shown.parentElement !== body) body.append(shown);
     for (const view of body.children) (view as HTMLElement).hidden = view !== shown;
-  }
-
-  /** Draws again when a load or a save takes long. */
-  function noteWaiting(isUnderWay: boolean): void {
-    if (isUnderWay && waitTimer !== 0) return;
-    clearTimeout(waitTimer);
-    isWaiting = false;
-    waitTimer = isUnderWay ? window.setTimeout(showWaiting, WAIT_MS) : 0;
-  }
-
-  function showWaiting(): void {
-    isWaiting = true;
-    draw();
   }
 
   /** Any news, such as a closed panel, may be what a tour has waited for. */
@@ -205,10 +189,6 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
 
 const TOUR = "kanban.board";
 const CARD = "[data-task-open='true']";
-
-function isBusy({ mutation, phase }: TaskStoreState): boolean {
-  return mutation.pending || phase === "loading";
-}
 
 /** Why there is nothing to work with. A short reload leaves the tasks in sight. */
 function describeObstacle({ phase, snapshot, error }: TaskStoreState, isWaiting: boolean): StatePanel | null {

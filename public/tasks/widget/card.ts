@@ -18,6 +18,8 @@ export interface WidgetContent {
   state: TaskStoreState;
   summary: ShownWidgetSummary;
   view: WidgetView;
+  /** A change takes so long to save that nothing more can be begun meanwhile. */
+  isWaiting: boolean;
   canComplete: boolean;
 }
 
@@ -66,7 +68,7 @@ export function createWidgetCard({ title, icon: sign }: WidgetOptions) {
 
   return {
     element: card,
-    update({ state, summary, view, canComplete }: WidgetContent): void {
+    update({ state, summary, view, isWaiting, canComplete }: WidgetContent): void {
       const { phase, snapshot, mutation } = state;
       content.ariaBusy = String(phase === "loading" || mutation.pending);
       card.classList.toggle("is-mutation-pending", mutation.pending);
@@ -80,13 +82,12 @@ export function createWidgetCard({ title, icon: sign }: WidgetOptions) {
         const { trashCount } = state.summary;
         const { note, text } = describeEmptyStore(trashCount);
         const panel: WidgetState = { tone: "neutral", title: "Активных задач пока нет", text };
-        const frame: Frame = { count: 0, note, canCreate: phase === "empty" && !mutation.pending };
+        const frame: Frame = { count: 0, note, canCreate: !isWaiting };
         showInstead(frame, `empty ${text}`, () => createWidgetStatePanel(panel));
       } else {
-        const isResting = mutation.pending || phase !== "ready";
         card.dataset.tasksWidgetView = view;
-        lists.update(summary, view, { isResting, canComplete });
-        const frame: Frame = { count: summary.activeCount, note: describeLists(summary, view), canCreate: !isResting };
+        lists.update(summary, view, { isResting: isWaiting, canComplete });
+        const frame: Frame = { count: summary.activeCount, note: describeLists(summary, view), canCreate: !isWaiting };
         showFrame(frame, ...lists.elements);
       }
     },

@@ -31,7 +31,7 @@ export function createTaskRow(): Row<ShownTask> {
     element("div", { class: "tasks-widget-task-top-actions" }, priority, completeButton, menuButton),
   );
   const row = element("article", { "data-task-open": true, role: "button" });
-  let shown: [ShownWidgetItem, WidgetView] | null = null;
+  let shown: ShownTask | null = null;
 
   function showTask(item: ShownWidgetItem, view: WidgetView): void {
     const level = item.priority || "normal";
@@ -54,18 +54,23 @@ export function createTaskRow(): Row<ShownTask> {
     row.replaceChildren(top, title, ...facts.filter((fact) => fact instanceof Node));
   }
 
+  function letRest(isResting: boolean): void {
+    row.className = `tasks-widget-task-row ${isResting ? "is-disabled" : "is-interactive"}`;
+    row.tabIndex = isResting ? -1 : 0;
+    row.ariaDisabled = String(isResting);
+    completeButton.disabled = isResting;
+    menuButton.disabled = isResting;
+  }
+
   return {
     element: row,
-    update({ item, view, isResting, canComplete }) {
-      if (!isSameJson(shown, [item, view])) showTask(item, view);
-      shown = [item, view];
-      row.className = `tasks-widget-task-row ${isResting ? "is-disabled" : "is-interactive"}`;
-      row.tabIndex = isResting ? -1 : 0;
-      row.ariaDisabled = String(isResting);
+    update(next) {
+      const { item, view, isResting, canComplete } = next;
+      if (view !== shown?.view || !isSameJson(item, shown.item)) showTask(item, view);
+      if (isResting !== shown?.isResting) letRest(isResting);
       if (!canComplete) completeButton.remove();
       else if (!completeButton.parentElement) menuButton.before(completeButton);
-      completeButton.disabled = isResting;
-      menuButton.disabled = isResting;
+      shown = next;
     },
   };
 }

@@ -3,6 +3,7 @@
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../commands.ts";
 import { selectWidgetSummary } from "../filters.ts";
+import { watchLongWait } from "../long-wait.ts";
 import { rememberOpener } from "../return-focus.ts";
 import type { TaskStore } from "../store.ts";
 import { formatTaskKey } from "../task-texts.ts";
@@ -23,6 +24,8 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
   const cards = new WeakMap<Element, (content: WidgetContent) => void>();
   /** Follows the tasks when they are first shown, and after that only the user. */
   let chosenView: WidgetView | null = null;
+  const isLongWait = watchLongWait(() => refreshMountedWidgets());
+  let isWaiting = false;
   /** Finds the control that a change under way has taken the focus from. */
   let findLostFocus: (() => HTMLElement | null) | null = null;
 
@@ -31,13 +34,14 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     const view = chosenView ?? (summary.overdue.count > 0 ? "overdue" : "today");
     if (state.phase === "ready") chosenView = view;
     const done = store.getDoneStatus(state.snapshot);
-    return { state, summary, view, canComplete: done !== null && done.enabled !== false };
+    return { state, summary, view, isWaiting, canComplete: done !== null && done.enabled !== false };
   }
 
   /** Brings all widgets on the page in line with the tasks. The focus that a change takes is back when it has ended. */
   function refreshMountedWidgets(state = store.getState()): void {
     const focused = document.activeElement?.closest(WIDGET) ? document.activeElement : null;
     const findFocused = rememberOpener(focused);
+    isWaiting = isLongWait(state);
     const content = readContent(state);
     for (const card of document.querySelectorAll(WIDGET)) cards.get(card)?.(content);
     if (focused) findLostFocus = focused.isConnected && !focused.matches(":disabled") ? null : findFocused;
@@ -51,8 +55,8 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
   }
 
   function canChange(): boolean {
-    const { phase, snapshot, mutation } = store.getState();
-    return !mutation.pending && (phase === "ready" || phase === "empty") && snapshot.revision !== null;
+    const { phase } = store.getState();
+    return !isWaiting && (phase === "ready" || phase === "empty");
   }
 
   function switchView(view: WidgetView): void {

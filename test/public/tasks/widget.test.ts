@@ -28,7 +28,10 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
   await page.getByText("TASK-2 завершён.").waitFor();
   assert.equal((await titles(page))[0], "Смета");
 
-  await page.route("**/move", (route) => route.abort());
+  await page.route("**/move", async (route) => {
+    await page.waitForSelector(".tasks-widget-task-row[aria-disabled=true]"); // nothing else can be begun for so long
+    await route.abort();
+  });
   await row(page, "Смета").getByRole("button", { name: "Завершить TASK-3" }).press("Enter");
   await page.getByText("Сервер не подтвердил изменение").waitFor();
   assert.equal(await focused(page), "Завершить TASK-3");
