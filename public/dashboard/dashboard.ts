@@ -3,7 +3,7 @@
 import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
 import { cancelDrag } from "../ui/drag.ts";
-import { isScreenShown, screenElement } from "../ui/screens.ts";
+import { isScreenShown, prepareScreen, screenElement } from "../ui/screens.ts";
 import { catchUp } from "./catch-up.ts";
 import { leaveEditMode } from "./edit-mode.ts";
 import { setUpHeader, updateHeaderControls } from "./header/header.ts";
@@ -16,6 +16,8 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const ENTRY_MS = 700;
 let isEntryPlayed = false;
+/** What an import has stored and the page could not load: it still shows the cards from before. */
+let missedReload: Pick<CardsApplyResult, "reload"> | null = null;
 
 /** Sets up what works in every mode: nothing here reads the stored data. */
 export function setUpDashboard(neighbours: Neighbours): void {
@@ -24,6 +26,9 @@ export function setUpDashboard(neighbours: Neighbours): void {
   setUpHeader();
   updateHeaderControls();
   neighbours.capabilities.subscribe(updateHeaderControls);
+  prepareScreen("dashboardScreen", () => {
+    if (missedReload) reloadAfterCardsImport(missedReload).catch((error) => console.warn(error));
+  });
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "visible") void catchUp();
   });
@@ -35,6 +40,7 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
   if (!dashboard.normalModeActive || !isCurrent) {
     const showsTasks = capabilities.allows("taskBoard") || capabilities.allows("taskWidget");
     await Promise.all([updateConfig(restored), showsTasks && updateTasks(restored)]);
+    missedReload = null;
   }
   leaveEditMode();
   dashboard.normalModeActive = true;
@@ -48,12 +54,17 @@ export function suspendDashboard(): void {
   cancelDrag();
 }
 
-/** Takes over what an import of cards has stored, whether the dashboard is on the screen or not. */
-export async function reloadAfterCardsImport({ reload }: Pick<CardsApplyResult, "reload">): Promise<void> {
+/**
+ * Takes over what an import of cards has stored, whether the dashboard is on the screen or not. Where that fails, it is
+ * tried again before the user sees the dashboard; a save that comes first is refused, as it builds on an older version.
+ */
+export async function reloadAfterCardsImport(result: Pick<CardsApplyResult, "reload">): Promise<void> {
+  missedReload = result;
   await updateConfig();
   leaveEditMode();
-  if (reload.tasks) await updateTasks();
+  if (result.reload.tasks) await updateTasks();
   else updateProjectsOfTasks();
+  missedReload = null;
 }
 
 /** Tells the tours that the dashboard is there, if it is. */

@@ -18,7 +18,7 @@ export interface ShownScreen {
 
 let shown: (ShownScreen & { id: ScreenId; unlockScrolling?: () => void }) | null = null;
 const scrollPositions = new Map<ScreenId, number>();
-const preparations = new Map<ScreenId, () => void>();
+const preparations: { id: ScreenId; prepare: () => void }[] = [];
 
 export function screenElement(id: ScreenId): HTMLElement {
   const element = document.getElementById(id);
@@ -31,8 +31,8 @@ export function isScreenShown(id: ScreenId): boolean {
 }
 
 /** Lets a screen that is not drawn while it is hidden catch up each time before it is seen. */
-export function prepareScreen(id: ScreenId, draw: () => void): void {
-  preparations.set(id, draw);
+export function prepareScreen(id: ScreenId, prepare: () => void): void {
+  preparations.push({ id, prepare });
 }
 
 /** Shows a screen in place of the one that is there, where it was scrolled to when it was left. */
@@ -42,7 +42,7 @@ export function showScreen(id: ScreenId, options: ShownScreen = {}): void {
   shown?.unlockScrolling?.();
   shown = { ...options, id };
   if (options.fillsWindow) shown.unlockScrolling = lockScrolling();
-  if (isNew) preparations.get(id)?.();
+  if (isNew) for (const preparation of preparations) if (preparation.id === id) preparation.prepare();
   screenElement(id).hidden = false;
   if (isNew) window.scrollTo(0, scrollPositions.get(id) ?? 0);
 }
