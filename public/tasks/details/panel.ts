@@ -70,7 +70,7 @@ export function createPanel(isNew: boolean) {
   );
   const dialog = element(
     "section",
-    { class: "tasks-details-panel", role: "dialog", "aria-modal": true, "aria-labelledby": "tasksDetailsTitle" },
+    { class: "panel tasks-details-panel", role: "dialog", "aria-modal": true, "aria-labelledby": "tasksDetailsTitle" },
     controls,
   );
   dialog.tabIndex = -1;
