@@ -72,8 +72,6 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
   }
 
   const listeners = new AbortController();
-  /** A text selected with a pointer that slips out of the panel ends in a click beside it. */
-  let pressed: EventTarget | null = null;
   function listen<Type extends "mousedown" | "click" | "input" | "change" | "keydown">(
     name: Type,
     react: (session: Session, event: HTMLElementEventMap[Type], target: HTMLElement) => void,
@@ -85,6 +83,8 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     };
     root.addEventListener(name, hear, { signal: listeners.signal });
   }
+  /** A text selected with a pointer that slips out of the panel ends in a click beside it. */
+  let pressed: EventTarget | null = null;
   listen("mousedown", (_session, _event, target) => {
     pressed = target;
   });

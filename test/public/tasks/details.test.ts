@@ -42,6 +42,12 @@ test("a task is read, edited and saved by keyboard, and only what changed is sen
   ]);
   const [task] = (await readTasks()).tasks;
   assert.deepEqual([task?.description, task?.priority], ["Черновик готов", "critical"]);
+
+  await page.keyboard.press("Enter");
+  await page.waitForSelector(".tasks-details-panel");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+  assert.ok(await page.locator("#tasksScreen").isVisible(), "one Escape closes the panel alone");
 });
 
 test("a new task is written where it was begun, and goes on as a saved one", async (context) => {
@@ -140,6 +146,12 @@ test("nothing is given up or refused unseen", async (context) => {
   assert.equal(await focused(page), "releaseDate", "a switched-off date that is in the way can be mended");
   await field(page, "releaseDate").fill("2026-03-09");
 
+  await field(page, "dueDate").focus();
+  await page.keyboard.type("0308");
+  await act(page, "save");
+  await page.getByText("Due Date: укажите дату полностью.").waitFor();
+  await field(page, "dueDate").fill("");
+
   const long = "Ы".repeat(60_000);
   await field(page, "description").fill(long);
   await act(page, "save");
@@ -153,7 +165,7 @@ test("nothing is given up or refused unseen", async (context) => {
   assert.equal(await focused(page), "title");
   await field(page, "description").fill("Коротко");
   await act(page, "save");
-  await page.getByText("TASK-1 сохранён.").waitFor();
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
   assert.deepEqual((await readTasks()).tasks[0]?.dates, {
     startDate: "2026-03-08",
     dueDate: null,
