@@ -2,6 +2,9 @@
 
 import { AiBridgeApiError } from "./ai-bridge/api-error.ts";
 import * as cardNotes from "./dashboard/notes/card-notes.ts";
+import * as onboardingController from "./onboarding/controller.ts";
+import * as onboardingStorage from "./onboarding/progress.ts";
+import * as onboardingRegistry from "./onboarding/registry.ts";
 import { createPage } from "./start.ts";
 import { TasksApiError } from "./tasks/api-error.ts";
 import { renderFatalError } from "./ui/fatal-error.ts";
@@ -19,6 +22,10 @@ Object.assign(globalThis, {
   TamselTasks: Object.assign(page.tasks, { TasksApiError }),
   TamselAiBridge: Object.assign(page.aiBridge, { AiBridgeApiError }),
   TamselRecovery: page.recovery,
+  TamselOnboarding: page.tours,
+  TamselOnboardingController: onboardingController,
+  TamselOnboardingRegistry: onboardingRegistry,
+  TamselOnboardingStorage: onboardingStorage,
   TamselCardNotes: cardNotes,
 });
 

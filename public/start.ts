@@ -12,6 +12,7 @@ import {
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
 import { saveQueue } from "./dashboard/saving.ts";
+import { createDefaultApi } from "./onboarding/tours.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
 import { createClient } from "./requests.ts";
 import { createCapabilities } from "./runtime/capabilities.ts";
@@ -35,17 +36,19 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
     showPanel: (panel) => showRuntimePanel(recovery.isOpen() ? null : panel),
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
-  const tasks = createTracker({ api, capabilities, runtime });
-  const recovery = createRecoveryCenter({ api, runtime, capabilities, afterClose: returnToDashboard });
+  const tours = createDefaultApi();
+  const tasks = createTracker({ api, capabilities, runtime, tours });
+  const recovery = createRecoveryCenter({ api, runtime, capabilities, tours, afterClose: returnToDashboard });
   const aiBridge = createAiBridge({
     client,
     capabilities,
+    tours,
     taskStore: tasks.store,
     isConfigCurrent: saveQueue.isCurrent,
     openRecovery: (opener) => void recovery.open(opener),
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });
-  const page = { client, runtime, capabilities, tasks, aiBridge, recovery };
+  const page = { client, runtime, capabilities, tours, tasks, aiBridge, recovery };
   return { ...page, start: () => startPage(page) };
 
   /** Somebody else may have changed the data meanwhile, and a check that failed has left the page without a screen. */

@@ -8,7 +8,7 @@ import type { BridgeTours } from "./bridge-tours.ts";
 
 interface HeaderSurroundings {
   root: HTMLElement;
-  tours: Tours | undefined;
+  tours: Tours;
   bridgeTours: BridgeTours;
   onBack(): void;
 }
@@ -42,7 +42,7 @@ export function createBridgeHeader({ root, tours, bridgeTours, onBack }: HeaderS
       "div",
       { class: "tq-global-header-controls" },
       headerKit.createThemeToggle({ scope: "ai-bridge" }),
-      tours && createHelpButton(root, tours, bridgeTours),
+      createHelpButton(root, tours, bridgeTours),
     ),
   );
   return { element: header, backButton };

@@ -17,7 +17,7 @@ export type BridgeTours = ReturnType<typeof createBridgeTours>;
  * Tells the tours which part of the AI bridge is shown, and only once it is settled: a tour would otherwise point at
  * what is about to change.
  */
-export function createBridgeTours(root: HTMLElement, tours?: Tours) {
+export function createBridgeTours(root: HTMLElement, tours: Tours) {
   /** What is shown, settled or not. */
   let candidate: string | null = null;
   let ready: string | null = null;
@@ -31,11 +31,11 @@ export function createBridgeTours(root: HTMLElement, tours?: Tours) {
   }
 
   function closeTour(reason: string): void {
-    if (toScreenId(tours?.getActiveScreenId())) tours?.close(reason);
+    if (toScreenId(tours.getActiveScreenId())) tours.close(reason);
   }
 
   function leaveReady(): void {
-    if (ready) tours?.leaveScreen(ready);
+    if (ready) tours.leaveScreen(ready);
     ready = null;
   }
 
@@ -55,7 +55,7 @@ export function createBridgeTours(root: HTMLElement, tours?: Tours) {
     if (ready !== id) leaveReady();
     ready = id;
     show(id);
-    if (tours && tours.getCurrentScreenId() !== id) {
+    if (tours.getCurrentScreenId() !== id) {
       tours.notifyScreenReady(id, { root, autoStart: autoStart && !suppressed.has(id) });
     }
     syncReplayButton();
@@ -66,7 +66,7 @@ export function createBridgeTours(root: HTMLElement, tours?: Tours) {
     const button = root.querySelector<HTMLButtonElement>("[data-onboarding-id='ai-bridge-onboarding-replay']");
     if (!button) return;
     button.dataset.onboardingScreen = ready ?? "";
-    button.disabled = !ready || !tours?.getTour(ready);
+    button.disabled = !ready || !tours.getTour(ready);
     button.hidden = false;
   }
 

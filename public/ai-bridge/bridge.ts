@@ -26,7 +26,7 @@ export interface BridgeNeighbours
   > {
   client: Client;
   capabilities: Capabilities;
-  tours?: Tours | undefined;
+  tours: Tours;
 }
 
 export type AiBridge = ReturnType<typeof createAiBridge>;
@@ -64,7 +64,7 @@ export function createAiBridge(around: BridgeNeighbours) {
 
   async function open(opener: HTMLElement | null = document.activeElement as HTMLElement | null): Promise<boolean> {
     if (!capabilities.allows("aiBridge")) return false;
-    tours?.leaveScreen();
+    tours.leaveScreen();
     showScreen("aiBridgeScreen", { onEscape, onHide: leave, returnFocus: () => opener });
     document.body.classList.add("ai-bridge-screen-open");
     const isReady = await loadOverview();

@@ -51,6 +51,7 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
 /** The document and what is open for editing stay as they are, until the next start resets them. */
 export function suspendDashboard(): void {
   dashboard.normalModeActive = false;
+  page.tours.leaveScreen();
   cancelDrag();
 }
 
@@ -70,7 +71,7 @@ export async function reloadAfterCardsImport(result: Pick<CardsApplyResult, "rel
 /** Tells the tours that the dashboard is there, if it is. */
 export function announceDashboard(): void {
   if (!dashboard.normalModeActive || !isScreenShown("dashboardScreen")) return;
-  page.tours?.notifyScreenReady("dashboard", {
+  page.tours.notifyScreenReady("dashboard", {
     root: screenElement("dashboardScreen"),
     autoStart: true,
   });

@@ -14,8 +14,7 @@ export interface Neighbours {
   tasks: TaskScreens;
   aiBridge: Pick<AiBridge, "open" | "isOpen">;
   recovery: Pick<RecoveryCenter, "open">;
-  /** Still to come. The dashboard disables what would lead there. */
-  tours?: Tours;
+  tours: Tours;
 }
 
 export type TaskScreens = Pick<Tracker, "api" | "store" | "projectLifecycle" | "createWidgetSlot">;

@@ -20,7 +20,7 @@ export interface RecoveryNeighbours {
   api: TasksApi;
   runtime: Runtime;
   capabilities: Capabilities;
-  tours?: Tours | undefined;
+  tours: Tours;
   /** The user has left the center. */
   afterClose(): void;
 }
@@ -37,7 +37,7 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
 
   function open(opener: HTMLElement | null = document.activeElement as HTMLElement | null): boolean {
     if (!hasCapability(state, "recoveryCenter")) return false;
-    tours?.leaveScreen();
+    tours.leaveScreen();
     recoveryTours.startAgain();
     state.wizardStep = 1;
     if (!isOutcomeUnknown(state)) state.notice = null;

@@ -11,11 +11,11 @@ import { canLeave, isOutcomeUnknown, type RecoveryState } from "./state.ts";
 import { getStatusBadge } from "./verdict.ts";
 
 /** The header stays as long as the page does: what is focused in it keeps the focus. */
-export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, tours?: Tours) {
+export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, tours: Tours) {
   const back = createActionButton("back", "", { attributes: { "data-onboarding-id": "recovery-back" } });
   const badge = element("span", { class: "badge", role: "status" });
   const refresh = createActionButton("refresh", [icon("↻"), " Обновить"]);
-  const help = tours && createHelpButton(root, state, tours);
+  const help = createHelpButton(root, state, tours);
 
   return {
     element: element(
@@ -44,7 +44,7 @@ export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, to
         headerKit.createThemeToggle({ scope: "recovery" }),
         badge,
         refresh,
-        help?.element,
+        help.element,
       ),
     ),
 
@@ -58,7 +58,7 @@ export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, to
       setAttributes(badge, { "data-tone": TONE_COLORS[tone] });
       badge.classList.toggle("status-loading", isWorking === true); // the hedgehog writes meanwhile
       refresh.disabled = state.loading || state.applying;
-      help?.update();
+      help.update();
     },
   };
 }

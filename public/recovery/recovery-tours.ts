@@ -6,16 +6,16 @@ const SCREEN_IDS = ["recovery.center", "recovery.source", "recovery.mandatory", 
 export type RecoveryTours = ReturnType<typeof createRecoveryTours>;
 
 /** Tells the tours which part of the center is shown, once it is settled. A restore is no time for one. */
-export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tours?: Tours) {
+export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tours: Tours) {
   /** The part that the tours know to be there. */
   let announced: string | null = null;
   let startsByItself = true;
 
-  const isActive = () => SCREEN_IDS.includes(tours?.getActiveScreenId() ?? "");
+  const isActive = () => SCREEN_IDS.includes(tours.getActiveScreenId() ?? "");
 
   function suspend(reason = "state-change"): void {
-    if (isActive()) tours?.close(reason);
-    if (announced) tours?.leaveScreen(announced);
+    if (isActive()) tours.close(reason);
+    if (announced) tours.leaveScreen(announced);
     announced = null;
   }
 
@@ -45,9 +45,9 @@ export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tou
       const screenId = getRecoveryOnboardingScreenId(state);
       root.dataset.onboardingScreenId = screenId ?? "recovery";
       if (!screenId || !isRecoveryOnboardingReady(state)) return;
-      if (screenId === announced && tours?.getCurrentScreenId() === screenId) return;
+      if (screenId === announced && tours.getCurrentScreenId() === screenId) return;
       announced = screenId;
-      tours?.notifyScreenReady(screenId, { root, autoStart: startsByItself });
+      tours.notifyScreenReady(screenId, { root, autoStart: startsByItself });
     },
   };
 }

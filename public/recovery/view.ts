@@ -22,7 +22,7 @@ export function createRecoveryView(
   root: HTMLElement,
   state: RecoveryState,
   recoveryTours: RecoveryTours,
-  tours?: Tours,
+  tours: Tours,
 ) {
   const header = createRecoveryHeader(root, state, tours);
   const brand = headerKit.createBrand({ scope: "recovery" });

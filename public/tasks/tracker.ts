@@ -25,7 +25,7 @@ export interface TrackerNeighbours {
   api: TasksApi;
   capabilities: Capabilities;
   runtime: Pick<Runtime, "getState" | "handleApiError">;
-  tours?: Tours | undefined;
+  tours: Tours;
 }
 
 export type Tracker = ReturnType<typeof createTracker>;
@@ -40,7 +40,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   /** Made when it is first looked at, and drawn only while somebody does. */
   function openBoard(opener: Element | null = document.activeElement, { focusBack = true } = {}): Board | null {
     if (!capabilities.allows("taskBoard")) return null;
-    tours?.leaveScreen("dashboard");
+    tours.leaveScreen("dashboard");
     const returnFocus = rememberOpener(opener);
     showScreen("tasksScreen", { fillsWindow: true, returnFocus, onEscape, onHide: leaveBoard });
     document.body.classList.add("tasks-screen-open");
@@ -72,18 +72,18 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     const isDashboardAllowed = capabilities.allows("dashboard");
     await closeScreen("tasksScreen", isDashboardAllowed ? "dashboardScreen" : null);
     if (!isScreenShown("dashboardScreen")) return;
-    tours?.notifyScreenReady("dashboard", { root: screenElement("dashboardScreen"), autoStart: true });
+    tours.notifyScreenReady("dashboard", { root: screenElement("dashboardScreen"), autoStart: true });
   }
 
   function onEscape(event: KeyboardEvent): void {
-    if (tours?.hasActiveTour()) return;
+    if (tours.hasActiveTour()) return;
     event.preventDefault();
     if (!board?.handleEscape()) void closeBoard();
   }
 
   function leaveBoard(): void {
     cancelDrag();
-    tours?.leaveScreen("kanban.board");
+    tours.leaveScreen("kanban.board");
     document.body.classList.remove("tasks-screen-open");
   }
 

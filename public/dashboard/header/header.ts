@@ -26,14 +26,13 @@ export function setUpHeader(): void {
   drawDisplayMode();
 }
 
-/** Enables what the server allows now, and what the page has a screen for. */
+/** Enables what the server allows now. */
 export function updateHeaderControls(): void {
-  const { capabilities, tours } = page;
+  const { capabilities } = page;
   document.body.classList.toggle("normal-mutations-disabled", !capabilities.allows("normalMutations"));
   enable("editModeToggle", capabilities.allows("normalMutations"));
   enable("appTitleEditButton", capabilities.allows("normalMutations"));
   enable("aiBridgeLauncher", capabilities.allows("aiBridge"));
-  enable("onboardingReplayButton", tours !== undefined);
   updateRefreshButton();
 }
 
@@ -92,7 +91,7 @@ function openAiBridge(): void {
 function replayTour(event: MouseEvent): void {
   const root = document.getElementById("dashboardScreen");
   if (!dashboard.normalModeActive || !root || root.hidden) return;
-  page.tours?.start("dashboard", { force: true, trigger: event.currentTarget as HTMLElement, root });
+  page.tours.start("dashboard", { force: true, trigger: event.currentTarget as HTMLElement, root });
 }
 
 function control(id: string): HTMLButtonElement | null {

@@ -40,7 +40,7 @@ export interface BoardNeighbours {
   workflow: WorkflowScreen;
   commands: Pick<TaskCommands, "executeMove">;
   openTaskActions(taskId: string): Promise<void>;
-  tours?: Tours | undefined;
+  tours: Tours;
   goBack(): void;
 }
 
@@ -88,8 +88,8 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   /** Any news, such as a closed panel, may be what a tour has waited for. */
   function announceToTours({ phase }: TaskStoreState): void {
     const isReady = viewMode === "board" && (phase === "ready" || phase === "empty") && !details.isOpen();
-    if (isReady && !root.hidden) tours?.notifyScreenReady(TOUR, { root, autoStart: true });
-    else if (tours?.getCurrentScreenId() === TOUR) tours.leaveScreen(TOUR);
+    if (isReady && !root.hidden) tours.notifyScreenReady(TOUR, { root, autoStart: true });
+    else if (tours.getCurrentScreenId() === TOUR) tours.leaveScreen(TOUR);
   }
 
   /** False when unsaved changes keep the user where they are. */
@@ -113,7 +113,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   /** What lies over the board now comes first. */
   function turnToDetails(): void {
     cancelDrag();
-    tours?.leaveScreen(TOUR);
+    tours.leaveScreen(TOUR);
   }
 
   async function openTask(taskId: string, opener?: HTMLElement): Promise<boolean> {

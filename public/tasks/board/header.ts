@@ -16,11 +16,11 @@ const SUBTITLES: Readonly<Record<ViewMode, string>> = {
 };
 
 /** The header of the task screens. */
-export function createBoardHeader(root: HTMLElement, tours: Tours | undefined) {
+export function createBoardHeader(root: HTMLElement, tours: Tours) {
   const subtitle = element("p", { class: "screen-subtitle" });
   const backButton = createButton("tasks-button tasks-board-back-button", icon("←"), " Dashboard");
   setAttributes(backButton, { "data-tasks-board-action": "back", "data-onboarding-id": "kanban-back" });
-  const helpButton = tours && createHelpButton(root, tours);
+  const helpButton = createHelpButton(root, tours);
   const count = element("span", { class: "tasks-board-meta-count" });
   const badge = element("span");
 
@@ -57,7 +57,7 @@ export function createBoardHeader(root: HTMLElement, tours: Tours | undefined) {
     update(state: TaskStoreState, viewMode: ViewMode, isWaiting: boolean): void {
       subtitle.textContent = SUBTITLES[viewMode];
       subtitle.title = SUBTITLES[viewMode];
-      if (viewMode === "board") helpButton?.syncOnboardingAvailability();
+      if (viewMode === "board") helpButton.syncOnboardingAvailability();
       else if (helpButton) helpButton.hidden = true;
       const isLoaded = !isWaiting && state.snapshot.revision !== null;
       count.hidden = !isLoaded;

@@ -1,0 +1,216 @@
+/**
+ * Which tours the user has seen. The server has another port at each start, and a browser keeps a storage for each port;
+ * cookies know no ports. So the progress goes into both, and the cookie counts.
+ */
+
+import { cloneJson, isPlainObject } from "../../model/json.ts";
+import { isTourVersion, toText } from "./registry.ts";
+
+export const STORAGE_KEY = "tamselQuillet.onboarding.v2";
+/** Where earlier releases noted that the dashboard's tour was seen. */
+export const LEGACY_DASHBOARD_KEY = "tamselQuillet.onboarding.v1.completed";
+export const COOKIE_PREFIX = "tamselQuilletOnboarding.";
+export const COOKIE_MAX_AGE_SECONDS = 315360000;
+export const SCHEMA_VERSION = 1;
+export const ALLOWED_STATUSES = ["completed", "skipped"] as const;
+
+export type TourStatus = (typeof ALLOWED_STATUSES)[number];
+
+export interface TourProgressEntry {
+  version: number;
+  status: TourStatus;
+  viewedAt?: string;
+}
+
+export interface TourProgress {
+  schemaVersion: typeof SCHEMA_VERSION;
+  /** By the screen of the tour. */
+  tours: Record<string, TourProgressEntry>;
+}
+
+export type KeyValueStore = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+
+interface StorageOptions {
+  storage?: KeyValueStore | null;
+  now?: () => string;
+}
+
+export class OnboardingStorage {
+  readonly #storage: KeyValueStore | null;
+  readonly #now: () => string;
+  /** What was read or written last. */
+  #known = createEmptyState();
+  /** False while the store does not hold what was written last: until it does, this page remembers by itself. */
+  #isStored = true;
+
+  constructor({ storage = null, now = () => new Date().toISOString() }: StorageOptions = {}) {
+    this.#storage = storage;
+    this.#now = now;
+    this.migrateLegacyDashboard();
+  }
+
+  read(): TourProgress {
+    if (this.#storage && this.#isStored) {
+      try {
+        const text = this.#storage.getItem(STORAGE_KEY);
+        this.#known = text ? normalizeState(JSON.parse(text)) : createEmptyState();
+      } catch {
+        // Damaged or out of reach: what was known last still holds.
+      }
+    }
+    return cloneJson(this.#known);
+  }
+
+  getSnapshot(): TourProgress {
+    return this.read();
+  }
+
+  write(progress: TourProgress): TourProgress {
+    this.#known = normalizeState(progress);
+    this.#isStored = this.#store(JSON.stringify(this.#known));
+    return cloneJson(this.#known);
+  }
+
+  /** A browser that refuses storage and cookies may do so without a word. */
+  #store(text: string): boolean {
+    try {
+      this.#storage?.setItem(STORAGE_KEY, text);
+      return this.#storage?.getItem(STORAGE_KEY) === text;
+    } catch {
+      return false;
+    }
+  }
+
+  getTourState(screenId: string): TourProgressEntry | null {
+    return findEntry(this.read(), toText(screenId));
+  }
+
+  /** A tour shows itself once in each version, however it ended. */
+  shouldAutoStart(screenId: string, version: number): boolean {
+    return isTourVersion(version) && this.getTourState(screenId)?.version !== version;
+  }
+
+  setStatus(screenId: string, version: number, status: TourStatus): TourProgressEntry {
+    const id = toText(screenId);
+    if (!id || !isTourVersion(version) || !ALLOWED_STATUSES.includes(status)) {
+      throw new Error("Invalid onboarding state update.");
+    }
+    const entry = { version, status, viewedAt: this.#now() };
+    const progress = this.read();
+    progress.tours[id] = entry;
+    this.write(progress);
+    return { ...entry };
+  }
+
+  /** Forgets one tour; false when there was nothing to forget. */
+  reset(screenId: string): boolean {
+    const id = toText(screenId);
+    const progress = this.read();
+    if (!findEntry(progress, id)) return false;
+    delete progress.tours[id];
+    this.write(progress);
+    if (id === "dashboard") this.#removeLegacyFlag();
+    return true;
+  }
+
+  resetAll(): true {
+    this.write(createEmptyState());
+    this.#removeLegacyFlag();
+    return true;
+  }
+
+  /** Takes over what an earlier release has noted, once. */
+  migrateLegacyDashboard(): boolean {
+    try {
+      const isSeen = this.#storage?.getItem(LEGACY_DASHBOARD_KEY) === "true";
+      const isNew = isSeen && !this.getTourState("dashboard");
+      if (isNew) this.setStatus("dashboard", 1, "completed");
+      this.#storage?.removeItem(LEGACY_DASHBOARD_KEY);
+      return isNew;
+    } catch {
+      return false;
+    }
+  }
+
+  #removeLegacyFlag(): void {
+    try {
+      this.#storage?.removeItem(LEGACY_DASHBOARD_KEY);
+    } catch {
+      // It only ever counts where no entry stands.
+    }
+  }
+}
+
+export function createEmptyState(): TourProgress {
+  return { schemaVersion: SCHEMA_VERSION, tours: {} };
+}
+
+/** What is left of a stored document when all that can't be understood is dropped. */
+export function normalizeState(value: unknown): TourProgress {
+  const stored = isPlainObject(value) && isPlainObject(value.tours) ? Object.entries(value.tours) : [];
+  const entries = stored.flatMap(([key, entry]) => {
+    const normalized = normalizeEntry(entry);
+    return key.trim() && normalized ? [[key.trim(), normalized] as const] : [];
+  });
+  return { schemaVersion: SCHEMA_VERSION, tours: Object.fromEntries(entries) };
+}
+
+function normalizeEntry(entry: unknown): TourProgressEntry | null {
+  if (!isPlainObject(entry)) return null;
+  const version = Number(entry.version);
+  const status = ALLOWED_STATUSES.find((known) => known === entry.status);
+  if (!isTourVersion(version) || !status) return null;
+  const { viewedAt } = entry;
+  return typeof viewedAt === "string" && viewedAt.trim() ? { version, status, viewedAt } : { version, status };
+}
+
+function findEntry({ tours }: TourProgress, screenId: string): TourProgressEntry | null {
+  return Object.hasOwn(tours, screenId) ? (tours[screenId] ?? null) : null;
+}
+
+/** The page's storage and its cookies as one store; each may be missing. */
+export function createPersistentBrowserStorage(page: Pick<Window, "localStorage" | "document">): KeyValueStore {
+  const storage = attempt(() => page.localStorage);
+  const nameOf = (key: string) => `${COOKIE_PREFIX}${encodeURIComponent(key)}`;
+
+  function readCookie(key: string): string | null {
+    const start = `${nameOf(key)}=`;
+    const cookies = attempt(() => page.document.cookie) ?? "";
+    const cookie = cookies.split(";").find((text) => text.trim().startsWith(start));
+    return cookie === undefined ? null : attempt(() => decodeURIComponent(cookie.trim().slice(start.length)));
+  }
+
+  function writeCookie(key: string, text: string, seconds: number): void {
+    const cookie = `${nameOf(key)}=${encodeURIComponent(text)}; Path=/; Max-Age=${seconds}; SameSite=Strict`;
+    attempt(() => {
+      page.document.cookie = cookie;
+    });
+  }
+
+  return {
+    getItem(key) {
+      const kept = readCookie(key);
+      if (kept !== null) return kept;
+      const stored = attempt(() => storage?.getItem(key)) ?? null;
+      if (stored !== null) writeCookie(key, stored, COOKIE_MAX_AGE_SECONDS);
+      return stored;
+    },
+    setItem(key, text) {
+      attempt(() => storage?.setItem(key, text));
+      writeCookie(key, text, COOKIE_MAX_AGE_SECONDS);
+    },
+    removeItem(key) {
+      attempt(() => storage?.removeItem(key));
+      writeCookie(key, "", 0);
+    },
+  };
+}
+
+/** What the browser refuses is as good as absent. */
+function attempt<Result>(action: () => Result): Result | null {
+  try {
+    return action();
+  } catch {
+    return null;
+  }
+}
