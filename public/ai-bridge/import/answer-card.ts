@@ -76,7 +76,11 @@ export function createAnswerCard(
       checkButton.disabled = check?.isDisabled ?? true;
       checkButton.textContent = check?.label ?? "";
       checkButton.classList.toggle("button-primary", !state.hasPreview);
-      field.rows = state.hasPreview ? 5 : 16;
+      const rows = state.hasPreview ? 5 : 16;
+      if (field.rows !== rows) {
+        field.rows = rows;
+        field.scrollTop = 0;
+      }
       field.disabled = state.isLocked;
       fileButton.disabled = state.isLocked;
       clearButton.disabled = state.isApplying;

@@ -6,7 +6,6 @@
 import { element } from "../../ui/element.ts";
 import { focusFirst } from "../../ui/focus-first.ts";
 import { keepPlace } from "../../ui/keep-place.ts";
-import { createStatusPanel, type StatusPanel } from "../../ui/status-panel.ts";
 import { createSteps } from "../../ui/steps.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowError } from "../error-texts.ts";
@@ -15,26 +14,14 @@ import { createRequestController, type FlowStatus, statusFromApiError } from "..
 import { createAnswerCard } from "./answer-card.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
+import { describeOutcome, type Outcome } from "./outcome.ts";
 import { createPreviewView, type PreviewView } from "./preview-view.ts";
+import { createStatusPlace } from "./status-place.ts";
 
 /** Nothing can be changed any more: only a new beginning leads on. */
-const LOCKED: ReadonlySet<FlowStatus> = new Set([
-  ...(["applying", "success", "consumed", "failed", "uncertain", "blocked", "expired"] as const),
-]);
+const LOCKED = /^(applying|success|consumed|failed|uncertain|blocked|expired)$/;
 /** Tours would point at what is about to change. */
-const UNSETTLED: ReadonlySet<FlowStatus> = new Set([
-  ...([
-    "validating",
-    "applying",
-    "error",
-    "blocked",
-    "failed",
-    "uncertain",
-    "expired",
-    "consumed",
-    "reserved",
-  ] as const),
-]);
+const UNSETTLED = /^(validating|applying|error|blocked|failed|uncertain|expired|consumed|reserved)$/;
 
 interface CheckedAnswer<Preview> {
   preview: Preview;
@@ -57,9 +44,7 @@ export function createImportFlow<Preview, Result>(
   let status: FlowStatus = "idle";
   let error: FlowError | null = null;
   let checked: CheckedAnswer<Preview> | null = null;
-  let outcome: { result: Result; reloadError: Error | null } | null = null;
-  /** What the status panel says. */
-  let shownWords = "";
+  let outcome: Outcome<Result> | null = null;
   /** Tells the newest file from those before it. */
   let files = 0;
 
@@ -70,30 +55,23 @@ export function createImportFlow<Preview, Result>(
     onCheck: () => void check(),
     onClear: clear,
   });
-  const statusPlace = element("div", { class: "bridge-place" });
+  const statusPlace = createStatusPlace(kind.applyId, `${tourName}-import-success`);
   const previewPlace = element("div", { class: "bridge-place" });
   const screen = element(
     "section",
-    { class: "bridge-part", "data-onboarding-id": `${tourName}-import` },
-    element(
-      "div",
-      { "data-onboarding-id": `${tourName}-import-purpose` },
-      element(
-        "div",
-        { class: "visually-hidden" },
-        element("p", {}, "Шаг 2 из 2 · Проверка ответа"),
-        element("h2", {}, kind.title),
-        element("p", {}, kind.text),
-      ),
-      steps.element,
-    ),
+    {
+      class: "bridge-part",
+      "data-onboarding-id": `${tourName}-import`,
+      "data-ai-bridge-cards-import": domain === "cards" || null,
+    },
+    createPurpose(kind, steps.element),
     answer.element,
-    statusPlace,
+    statusPlace.element,
     previewPlace,
   );
-  if (domain === "cards") screen.dataset.aiBridgeCardsImport = "true";
 
-  const isLocked = () => LOCKED.has(status);
+  const isReady = () => status === "ready" || status === "warning";
+  const isLocked = () => LOCKED.test(status);
   /** What stands in the field is not what was checked. */
   const isOtherAnswer = () =>
     checked !== null && (answer.getText() !== checked.text || kind.isOtherwiseNow?.(checked.preview) === true);
@@ -135,8 +113,8 @@ export function createImportFlow<Preview, Result>(
     checked = { preview: found, text, view, isRefused: false };
     show(view.facts.status);
     restorePlace?.(view.element);
-    statusPlace.scrollIntoView({ block: "start" });
-    focusFirst(view.element.parentElement, ['.issues[data-tone="red"]', `[data-onboarding-id="${tourName}-preview"]`]);
+    statusPlace.element.scrollIntoView({ block: "start" });
+    focusFirst(previewPlace, ['.issues[data-tone="red"]', "section"]);
   }
 
   function fail(failure: AiBridgeApiError, fallback: FlowStatus = "error"): void {
@@ -145,7 +123,7 @@ export function createImportFlow<Preview, Result>(
       checked.isRefused = true;
     }
     show(next, failure);
-    bringStatusIntoView();
+    if (root) statusPlace.focus();
   }
 
   async function apply(): Promise<void> {
@@ -175,7 +153,7 @@ export function createImportFlow<Preview, Result>(
     }
     outcome = { result: answered, reloadError };
     show("success");
-    bringStatusIntoView();
+    if (root) statusPlace.focus();
   }
 
   /** What was checked is no longer what is wanted. */
@@ -186,7 +164,7 @@ export function createImportFlow<Preview, Result>(
     // Without a result there is nothing to outdate: what was wrong with the answer stays in view while it is mended.
     if (checked) show("stale");
     else show(status === "validating" ? "idle" : status, error);
-    tours.setReady(getScreenId());
+    if (root) tours.setReady(getScreenId());
   }
 
   async function readFile(file: File): Promise<void> {
@@ -200,7 +178,7 @@ export function createImportFlow<Preview, Result>(
     if (text === null) {
       request.cancel();
       show("error", { message: problem });
-      bringStatusIntoView();
+      if (root) statusPlace.focus();
       return;
     }
     answer.setText(text);
@@ -227,7 +205,7 @@ export function createImportFlow<Preview, Result>(
   }
 
   function canApply(): boolean {
-    if (!checked || !(status === "ready" || status === "warning")) return false;
+    if (!checked || !isReady()) return false;
     const { facts, lastCheck } = checked.view;
     return facts.isApplicable && !isOtherAnswer() && lastCheck?.isComplete() === true;
   }
@@ -241,7 +219,7 @@ export function createImportFlow<Preview, Result>(
     error = failure;
     draw();
     if (!root) return;
-    if (UNSETTLED.has(status)) {
+    if (UNSETTLED.test(status)) {
       tours.setPending(getScreenId(), { reason: `${kind.applyId}-${status}` });
     } else {
       tours.setReady(getScreenId());
@@ -285,57 +263,20 @@ export function createImportFlow<Preview, Result>(
   function getStep(): number {
     if (status === "success") return kind.steps.length;
     if (!checked) return 0;
-    return isLocked() || (canApplyLater() && checked.view.lastCheck?.hasBegun()) ? 2 : 1;
+    return isLocked() || (isReady() && checked.view.lastCheck?.hasBegun()) ? 2 : 1;
   }
 
-  const canApplyLater = () => status === "ready" || status === "warning";
-
   function showStatus(lead: StatusFacts["lead"]): void {
+    const isDone = status === "success" && outcome !== null;
     const panel =
-      status === "success" && outcome
-        ? describeOutcome(outcome)
+      isDone && outcome
+        ? describeOutcome(kind, outcome, { returnToOverview, clear })
         : describeStatus(kind.statusTexts, {
             ...{ status, error, lead, openRecovery, startNewCheck },
             hasPreview: checked !== null && !isOtherAnswer(),
             focusAnswer: answer.focus,
           });
-    // The panel is read out whenever it is replaced.
-    const words = JSON.stringify([status, panel]);
-    if (shownWords === words) return;
-    shownWords = words;
-    const made = panel && createStatusPanel(panel);
-    made?.classList.add(`ai-${kind.applyId}-state`, `is-${status}`);
-    if (made && status === "success") made.dataset.onboardingId = `${tourName}-import-success`;
-    statusPlace.className = checked && status !== "success" ? "bridge-status" : "bridge-place";
-    statusPlace.replaceChildren(...(made ? [made] : []));
-  }
-
-  function describeOutcome({ result, reloadError }: NonNullable<typeof outcome>): StatusPanel {
-    return {
-      kind: "success",
-      ...kind.describeResult(result),
-      tabIndex: -1,
-      actions: [
-        { label: "Вернуться к выбору сценария", primary: true, onClick: () => void returnToOverview() },
-        { label: "Начать новый импорт", onClick: () => void clear() },
-      ],
-      content: [
-        reloadError &&
-          createStatusPanel({
-            kind: "warning",
-            message: "Изменения уже сохранены. Не запускайте импорт повторно.",
-            ...kind.reloadFailure,
-            technicalMessage: reloadError.message || "Локальное обновление интерфейса не завершилось.",
-          }),
-      ],
-    };
-  }
-
-  /** The button that was pressed is gone or disabled by now. */
-  function bringStatusIntoView(): void {
-    if (!root) return;
-    statusPlace.scrollIntoView({ block: "nearest" });
-    focusFirst(statusPlace, ['[tabindex="-1"]', ".actions button:enabled"]);
+    statusPlace.show(status, panel, checked !== null && !isDone);
   }
 
   draw();
@@ -360,6 +301,25 @@ export function createImportFlow<Preview, Result>(
   function settle(): FlowStatus {
     return checked ? "stale" : "idle";
   }
+}
+
+/** Whoever can't see the screen's own titles hears what it is for. */
+function createPurpose<Preview, Result>(
+  { domain, title, text }: ImportKind<Preview, Result>,
+  steps: HTMLElement,
+): HTMLElement {
+  return element(
+    "div",
+    { "data-onboarding-id": `ai-bridge-${domain}-import-purpose` },
+    element(
+      "div",
+      { class: "visually-hidden" },
+      element("p", {}, "Шаг 2 из 2 · Проверка ответа"),
+      element("h2", {}, title),
+      element("p", {}, text),
+    ),
+    steps,
+  );
 }
 
 const ignore = () => null;
