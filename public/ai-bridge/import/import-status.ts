@@ -96,8 +96,14 @@ function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
       inputMessage: texts.unchanged,
       inputNextStep: hasPreview ? texts.repair : "Проверьте содержимое поля с ответом и повторите проверку.",
     }),
-    // A file that could not be read: only its own message says why.
-    ...(error?.message && !error.code && { message: `${error.message} ${texts.unchanged}`, technicalMessage: "" }),
+    // A file or an address that can't be read: nothing is wrong with the answer, and only the message says why.
+    ...(status === "error" &&
+      error?.message &&
+      !error.uiState && {
+        title: "Ответ не удалось проверить",
+        message: `${error.message} ${texts.unchanged}`,
+        nextStep: "Ответ в поле сохранён. Повторите действие или вставьте ответ вручную.",
+      }),
     ...(isLostAnswer(facts) && {
       nextStep: "Посмотрите, появились ли изменения. Если их нет, начните новую проверку: ответ нейросети сохранён.",
     }),
