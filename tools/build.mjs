@@ -27,7 +27,7 @@ const shared = {
 };
 
 /** @satisfies {import("esbuild").BuildOptions} */
-const pageScript = { ...shared, minify: true, sourcemap: "linked" };
+const pageScript = { ...shared, minify: true, charset: "utf8", sourcemap: "linked" };
 
 const bundles = await Promise.all([
   build({

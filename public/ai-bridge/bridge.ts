@@ -14,7 +14,7 @@ import { createBridgeTours, SCREEN_IDS } from "./bridge-tours.ts";
 import { createOpenRecoveryAction } from "./error-texts.ts";
 import type { FlowSurroundings } from "./flow.ts";
 import { createApplyRegister } from "./flow-state.ts";
-import { createFlows } from "./flows.ts";
+import type { createFlows } from "./flows.ts";
 import { createOverview } from "./overview.ts";
 import { createAiBridgeApi } from "./requests.ts";
 import { createWorkspace } from "./workspace.ts";
@@ -28,6 +28,8 @@ export interface BridgeNeighbours
   capabilities: Capabilities;
   tours: Tours;
 }
+
+type Flows = ReturnType<typeof createFlows>;
 
 export type AiBridge = ReturnType<typeof createAiBridge>;
 
@@ -51,7 +53,8 @@ export function createAiBridge(around: BridgeNeighbours) {
   const api = createAiBridgeApi(around.client);
   const applies = createApplyRegister();
   const onboarding = createBridgeTours(root, tours);
-  const flows = createFlows({ ...around, api, applies, tours: onboarding, returnToOverview });
+  /** Nobody waits for them when the page starts: they come with the first look at this screen. */
+  let flows: Flows | null = null;
   const header = createBridgeHeader({ root, tours, bridgeTours: onboarding, onBack: close });
   const content = element("div");
   root.append(
@@ -75,15 +78,21 @@ export function createAiBridge(around: BridgeNeighbours) {
   async function loadOverview(): Promise<boolean> {
     if (!isOpen()) return false;
     loads += 1;
-    const load = loads;
+    const number = loads;
     show({ status: "loading" });
-    const loaded = await api.getOverview().then(
-      (overview): View => ({ status: "ready", overview }),
+    const loaded = await load().catch(
       (error: AiBridgeApiError): View => ({ status: error.isRecoveryGateBlocked ? "blocked" : "error", error }),
     );
-    if (load !== loads || !isOpen()) return false;
+    if (number !== loads || !isOpen()) return false;
     show(loaded);
     return loaded.status === "ready";
+  }
+
+  async function load(): Promise<View> {
+    const overview = await api.getOverview();
+    const { createFlows } = await import("./flows.ts");
+    flows ??= createFlows({ ...around, api, applies, tours: onboarding, returnToOverview });
+    return { status: "ready", overview };
   }
 
   function openAction(actionId: string): boolean {
@@ -125,6 +134,7 @@ export function createAiBridge(around: BridgeNeighbours) {
   }
 
   function suspendFlows(): void {
+    if (!flows) return;
     for (const flow of [...Object.values(flows.prompts), ...Object.values(flows.imports)]) flow.suspend();
   }
 
@@ -156,10 +166,10 @@ export function createAiBridge(around: BridgeNeighbours) {
     content.querySelector(".bridge-flow")?.append(flowRoot);
     if (kind === "prompt") {
       flowRoot.dataset.aiBridgeContextRoot = domain;
-      flows.prompts[domain].mount(flowRoot);
+      flows?.prompts[domain].mount(flowRoot);
     } else if (importPreviewImplemented) {
       flowRoot.dataset[domain === "cards" ? "aiBridgeCardsImportRoot" : "aiBridgeTaskImportRoot"] = "true";
-      flows.imports[domain].mount(flowRoot);
+      flows?.imports[domain].mount(flowRoot);
     }
   }
 
@@ -218,9 +228,6 @@ export function createAiBridge(around: BridgeNeighbours) {
     api,
     applies,
     onboarding,
-    context: flows.prompts,
-    taskImport: flows.imports.tasks,
-    cardsImport: flows.imports.cards,
     open,
     close,
     isOpen,
