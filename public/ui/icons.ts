@@ -8,6 +8,7 @@ const DRAWINGS: Readonly<Record<string, string>> = {
   "✓": "check",
   "✎": "edit",
   "↻": "refresh",
+  "◌": "refresh",
   "✦": "spark",
   "☾": "moon",
   "☀": "sun",

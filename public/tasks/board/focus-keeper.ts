@@ -25,7 +25,7 @@ export function createFocusKeeper(root: HTMLElement): (draw: () => void) => void
   function findSuccessors(focused: HTMLElement): () => (Element | null)[] {
     const same = describe(focused);
     const card = focused.closest(".tasks-kanban-card");
-    if (!card) return () => [root.querySelector(same)];
+    if (!card) return () => [...root.querySelectorAll(same)];
     const createButton = card.closest(".tasks-kanban-column")?.querySelector(".tasks-column-create-button") ?? null;
     const neighbours = [card.nextElementSibling, card.previousElementSibling, createButton];
     return () => neighbours.map((neighbour) => neighbour?.querySelector(same) ?? neighbour);
