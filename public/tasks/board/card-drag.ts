@@ -1,5 +1,6 @@
 import { getAutoscrollSpeed, startDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
+import { makeWay } from "../../ui/make-way.ts";
 import type { Placement } from "../commands.ts";
 import { getDndMode } from "../filters.ts";
 import type { DndMode } from "../query-state.ts";
@@ -102,18 +103,28 @@ function createDropTarget(root: HTMLElement, card: HTMLElement, mode: DndMode) {
       placeBefore(card);
       return;
     }
-    const cards = [...target.list.children].filter(
-      (child): child is HTMLElement => child !== card && child.matches(".tasks-kanban-card"),
-    );
+    const cards = otherCards(target.list);
     const index = mode === "sorted" ? cards.length : findInsertionIndex(cards, y);
     const taskIds = cards.map(({ dataset }) => dataset.taskId ?? "");
     placement = describePlacement(taskIds, index, mode);
     placeBefore(cards[index] ?? null, target.list);
   }
 
+  function otherCards(list: HTMLElement): HTMLElement[] {
+    const cards = [...list.children] as HTMLElement[];
+    return cards.filter((child) => child !== card && child.classList.contains("tasks-kanban-card"));
+  }
+
   function placeBefore(next: HTMLElement | null, list = next?.parentElement): void {
-    if (placeholder.parentElement !== list || placeholder.nextElementSibling !== next)
-      list?.insertBefore(placeholder, next);
+    const previousList = placeholder.parentElement;
+    if (!list || !previousList || (previousList === list && placeholder.nextElementSibling === next)) return;
+    const lists = new Set([previousList, list]);
+    const inSight = [...lists].flatMap((one) => {
+      const { top, bottom } = one.getBoundingClientRect();
+      const cards = otherCards(one);
+      return cards.slice(findInsertionIndex(cards, top), findInsertionIndex(cards, bottom) + 1);
+    });
+    makeWay(inSight, () => list.insertBefore(placeholder, next));
   }
 
   function scroll(x: number, y: number): boolean {
