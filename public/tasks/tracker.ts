@@ -38,10 +38,10 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   let board: Board | null = null;
 
   /** Made when it is first looked at, and drawn only while somebody does. */
-  function openBoard(opener: Element | null = document.activeElement, { focusBack = true } = {}): Board | null {
+  function openBoard(opener?: Element | null, { focusBack = true } = {}): Board | null {
     if (!capabilities.allows("taskBoard")) return null;
     tours.leaveScreen("dashboard");
-    const returnFocus = rememberOpener(opener);
+    const returnFocus = rememberOpener(opener ?? document.activeElement);
     showScreen("tasksScreen", { fillsWindow: true, returnFocus, onEscape, onHide: leaveBoard });
     document.body.classList.add("tasks-screen-open");
     const root = screenElement("tasksScreen");

@@ -41,7 +41,7 @@ export function createTaskCard(isInTrash: boolean): TaskCard {
   const card = element(
     "article",
     {
-      class: "tasks-kanban-card",
+      class: "panel panel-raised tasks-kanban-card",
       "data-pending": false,
       "data-task-drag-enabled": !isInTrash,
       "data-task-open": true,
@@ -53,15 +53,22 @@ export function createTaskCard(isInTrash: boolean): TaskCard {
   );
   card.tabIndex = 0;
 
-  let shown: { task: TaskRecord; version: string; projects: ProjectEntry[] } | null = null;
+  let shown: { task: TaskRecord; surroundings: CardSurroundings; projects: ProjectEntry[] } | null = null;
 
   function update(task: TaskRecord, surroundings: CardSurroundings): void {
-    const { version, workflow } = surroundings;
-    if (handle) labelHandle(handle, task, surroundings.isSorted);
+    if (shown?.task === task && shown.surroundings === surroundings) return;
     const projects = task.projectIds.flatMap((id) => surroundings.projects.get(id) ?? []);
-    if (shown?.task === task && shown.version === version && hasSameItems(shown.projects, projects)) return;
-    shown = { task, version, projects };
+    const isSame =
+      shown?.task === task &&
+      shown.surroundings.version === surroundings.version &&
+      hasSameItems(shown.projects, projects);
+    shown = { task, surroundings, projects };
+    if (handle) labelHandle(handle, task, surroundings.isSorted);
+    if (!isSame) draw(task, surroundings, projects);
+  }
 
+  function draw(task: TaskRecord, surroundings: CardSurroundings, projects: ProjectEntry[]): void {
+    const { workflow } = surroundings;
     const taskKey = formatTaskKey(task);
     const level = task.priority || "normal";
     setAttributes(card, {
@@ -109,7 +116,6 @@ function labelHandle(handle: HTMLButtonElement, task: TaskRecord, isSorted: bool
   const title = isSorted
     ? `Переместить ${key} в другой статус. Изменение порядка недоступно при временной сортировке.`
     : `Перетащить ${key}`;
-  if (handle.title === title) return;
   handle.title = title;
   handle.dataset.taskId = task.id;
 }

@@ -33,7 +33,12 @@ export function createColumn(isTrashView: boolean): Column {
     element(
       "header",
       { class: "tasks-kanban-column-header" },
-      element("div", { class: "tasks-kanban-column-heading" }, element("span", { class: "tasks-status-dot" }), title),
+      element(
+        "div",
+        { class: "tasks-kanban-column-heading" },
+        element("span", { class: "tone-dot tasks-status-dot" }),
+        title,
+      ),
       element("div", { class: "tasks-kanban-column-header-controls" }, count, createTaskButton),
     ),
     list,

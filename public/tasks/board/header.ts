@@ -6,7 +6,7 @@ import { headerKit } from "../../ui/header-kit.ts";
 import { icon } from "../../ui/icons.ts";
 import type { TaskStoreState } from "../store.ts";
 import { formatTaskCount } from "../task-texts.ts";
-import type { ViewMode } from "./board.ts";
+import type { ViewMode } from "./screen.ts";
 
 const SUBTITLES: Readonly<Record<ViewMode, string>> = {
   board: "Создавай и закрывай задачи, двигай их по статусам, фильтруй и настраивай доску",
@@ -58,7 +58,7 @@ export function createBoardHeader(root: HTMLElement, tours: Tours) {
       subtitle.textContent = SUBTITLES[viewMode];
       subtitle.title = SUBTITLES[viewMode];
       if (viewMode === "board") helpButton.syncOnboardingAvailability();
-      else if (helpButton) helpButton.hidden = true;
+      else helpButton.hidden = true;
       const isLoaded = !isWaiting && state.snapshot.revision !== null;
       count.hidden = !isLoaded;
       count.textContent = formatTaskCount(state.summary.keptCount);

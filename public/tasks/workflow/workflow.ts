@@ -3,7 +3,7 @@
 import { createButton } from "../../ui/buttons.ts";
 import { type Child, element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import type { WorkflowScreen } from "../board/board.ts";
+import type { WorkflowScreen } from "../board/screen.ts";
 import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store.ts";
 import { createMigration, type MigrationMode } from "./migration.ts";
