@@ -12,6 +12,7 @@ import {
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
 import { saveQueue } from "./dashboard/saving.ts";
+import { TOURS } from "./onboarding/catalogue/catalogue.ts";
 import { createDefaultApi } from "./onboarding/tours.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
 import { createClient } from "./requests.ts";
@@ -37,6 +38,7 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
   const tours = createDefaultApi();
+  for (const tour of TOURS) tours.registerTour(tour);
   const tasks = createTracker({ api, capabilities, runtime, tours });
   const recovery = createRecoveryCenter({ api, runtime, capabilities, tours, afterClose: returnToDashboard });
   const aiBridge = createAiBridge({

@@ -1,6 +1,8 @@
 import { after, type TestContext } from "node:test";
 import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../desktop/installed-browser.ts";
+import { TOURS } from "../../public/onboarding/catalogue/catalogue.ts";
+import { COOKIE_PREFIX, STORAGE_KEY } from "../../public/onboarding/progress.ts";
 
 let browser: Promise<Browser> | null = null;
 
@@ -12,7 +14,10 @@ export interface OpenedPage {
   errors: string[];
 }
 
-/** Opens an address for one test, with storage of its own; all tests share the browser. */
+/**
+ * Opens an address for one test, with storage of its own; all tests share the browser. The user has seen every tour: for
+ * a new one, who gets them, `storageState` is undefined.
+ */
 export async function openPage(
   test: TestContext,
   address: string,
@@ -22,6 +27,7 @@ export async function openPage(
   const context = await (await browser).newContext({
     locale: "ru-RU",
     viewport: { width: 1440, height: 900 },
+    storageState: { cookies: [createProgressCookie()], origins: [] },
     ...options,
   });
   // The tests are translated as they run, which marks named functions so, also those that the page is given.
@@ -39,6 +45,20 @@ export async function openPage(
   });
   await page.goto(address);
   return { page, errors };
+}
+
+function createProgressCookie() {
+  const tours = Object.fromEntries(TOURS.map(({ screenId, version }) => [screenId, { version, status: "completed" }]));
+  return {
+    name: `${COOKIE_PREFIX}${STORAGE_KEY}`,
+    value: encodeURIComponent(JSON.stringify({ schemaVersion: 1, tours })),
+    domain: "127.0.0.1",
+    path: "/",
+    expires: -1,
+    httpOnly: false,
+    secure: false,
+    sameSite: "Strict" as const,
+  };
 }
 
 /** `npm test` has one running for all test files; a file that is run by itself starts its own. */
