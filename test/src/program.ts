@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import fs from "node:fs";
+import type { Socket } from "node:net";
 import os from "node:os";
 import path from "node:path";
 
@@ -39,12 +40,17 @@ export async function startProgram(
   });
   const end = async (signal: NodeJS.Signals) => {
     if (server.exitCode !== null || server.signalCode !== null) return;
+    server.ref();
     const exited = once(server, "exit");
     server.kill(signal);
     await exited;
   };
+  const url = await readAddress(server);
+  // A test that fails before it stops the server must not wait for it until its time is up.
+  server.unref();
+  for (const stream of [server.stdin, server.stdout, server.stderr]) (stream as Socket).unref();
   return {
-    url: await readAddress(server),
+    url,
     dataDir,
     kill: () => end("SIGKILL"),
     async stop() {
