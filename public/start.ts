@@ -21,6 +21,7 @@ import { showRuntimePanel } from "./runtime/panel.ts";
 import { createRuntime, type RestoreResult } from "./runtime/runtime.ts";
 import { createTasksApi } from "./tasks/api.ts";
 import { createTracker } from "./tasks/tracker.ts";
+import { clearFatalError } from "./ui/fatal-error.ts";
 import { hideScreen, showScreen } from "./ui/screens.ts";
 
 const RESTORE_CHECK_MS = 2000;
@@ -71,6 +72,7 @@ async function startPage(page: Neighbours & { recovery: RecoveryCenter }): Promi
     const gateState = `${health.startedAt} ${health.gateVersion}`;
     await startDashboard(restored, gateState === loadedUnder);
     loadedUnder = gateState;
+    clearFatalError();
     // An open recovery center stays on what it has to say, unless it is there only because nothing else could be, or
     // its restore has just been confirmed.
     if (recovery.isOpen() && !recovery.isMandatory() && !restored) return;

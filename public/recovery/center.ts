@@ -43,15 +43,22 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
     if (!isOutcomeUnknown(state)) state.notice = null;
     showScreen("recoveryScreen", { onEscape, onHide: leave, returnFocus: () => findReturnFocus(opener) });
     document.body.classList.add("recovery-screen-open");
-    void loading.refresh({ preserveNotice: true });
-    focusHeader();
+    void loading.refresh({ preserveNotice: true }).then(() => keepFocus(null));
+    requestAnimationFrame(() => root.querySelector<HTMLElement>('[data-recovery-action="back"]')?.focus());
     return true;
   }
 
-  function focusHeader(): void {
-    requestAnimationFrame(() => {
-      root.querySelector<HTMLElement>(`[data-recovery-action="${state.mandatory ? "refresh" : "back"}"]`)?.focus();
-    });
+  async function refresh(button: HTMLElement): Promise<void> {
+    await (isOutcomeUnknown(state) ? restore.checkOutcome() : loading.refresh());
+    keepFocus(button);
+  }
+
+  /** A button that was disabled meanwhile has lost the focus, or has gone: the next one follows the verdict. */
+  function keepFocus(button: HTMLElement | null): void {
+    if (!view.isOpen() || document.activeElement !== document.body) return;
+    button?.focus({ preventScroll: true });
+    if (document.activeElement !== document.body) return;
+    root.querySelector<HTMLElement>('[data-onboarding-id="recovery-state-summary"]')?.focus({ preventScroll: true });
   }
 
   function close(): boolean {
@@ -79,10 +86,12 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
 
   /** Whatever the user was told before belongs to data that were in order, unless it is still to be settled. */
   function enterMandatory(health: HealthReport): boolean {
+    const isNew = health.gateVersion !== state.runtime?.gateVersion || !state.mandatory;
     state.mandatory = true;
     state.runtime = health;
     if (state.success?.authoritativeReloadComplete) state.success = null;
     if (!view.isOpen()) return open(null);
+    if (!isNew) return true;
     closeConfirmation();
     view.render();
     const isFollowed = state.applying || isOutcomeUnknown(state); // by the restore, which reads the state itself
@@ -92,7 +101,7 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
 
   const actions: Record<RecoveryAction, (button: HTMLElement) => unknown> = {
     back: close,
-    refresh: () => (isOutcomeUnknown(state) ? restore.checkOutcome() : loading.refresh()),
+    refresh,
     "wizard-status"() {
       recoveryTours.suspend("navigation");
       state.notice = null;
@@ -111,9 +120,13 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
       state.legacyResolutions = {};
       return loading.selectSource(dataset.sourceId ?? "");
     },
-    "show-more"() {
+    "show-more"(button) {
+      const firstNew = state.visibleLimit;
       state.visibleLimit += PAGE_SIZE;
       view.render();
+      // The last page takes the button with it.
+      const rows = root.querySelectorAll<HTMLElement>('[data-recovery-action="select-source"]');
+      if (!button.isConnected && document.activeElement === document.body) rows[firstNew]?.focus();
     },
     "retry-preview"() {
       const { preview, selectedSourceId, legacyResolutions } = state;

@@ -134,7 +134,12 @@ export function createRestore({ state, view, tours, loading, runtime, api }: Res
   function tellUnchecked(success: AppliedRestore, { title, message, details }: Notice): void {
     state.notice = null;
     success.frontendReloadError = details;
-    notify({ type: "error", title, message });
+    showNotification({ type: "error", title, message });
+  }
+
+  /** For somebody who no longer sees the center, where the same stands in more words. */
+  function notify(notification: Notification): void {
+    if (!view.isOpen()) showNotification(notification);
   }
 
   /** Gives the failure, if there is one. */
@@ -148,10 +153,8 @@ export function createRestore({ state, view, tours, loading, runtime, api }: Res
 
 /** The center has gone with the mode that needed it, and its warning must not go unread. */
 function tellOnDashboard({ title, dataState }: Notice): void {
-  notify({ type: "warning", title, message: dataState, duration: 0 });
+  showNotification({ type: "warning", title, message: dataState, duration: 0 });
 }
-
-const notify = (notification: Notification) => void showNotification(notification);
 
 function createAppliedSuccessState(result: RecoveryApplyResult): AppliedRestore {
   const { appliedAt, source, revision, nextTaskNumber, protection, transactionId, restoreMode } = result;

@@ -18,7 +18,7 @@ export const PAGE_SIZE = 24;
 
 export type GateReport = Pick<
   RecoveryGateSnapshot,
-  "mode" | "primaryState" | "blockingIssues" | "degradedCapabilities" | "capabilities"
+  "mode" | "primaryState" | "gateVersion" | "blockingIssues" | "degradedCapabilities" | "capabilities"
 >;
 
 /** A copy that failed its checks is explained without asking the server. */

@@ -24,7 +24,12 @@ export function renderFatalError(error: unknown, openRecoveryCenter?: (opener: H
     element("p", { class: "field-hint" }, "Recovery Center доступен даже при повреждённых config или данных Task."),
     element("div", { class: "fatal-error-actions" }, openRecovery, reload),
   );
-  document.querySelector(".fatal-error")?.remove();
+  clearFatalError();
   document.getElementById("runtimeScreen")?.setAttribute("hidden", "");
   document.body.prepend(panel);
+}
+
+/** The page has started after all. */
+export function clearFatalError(): void {
+  document.querySelector(".fatal-error")?.remove();
 }

@@ -56,6 +56,25 @@ test("an earlier copy brings its data back, and the next change builds on them",
   assert.equal(readConfig().appTitle, "Дальше");
 });
 
+test("a success from before does not stand over new trouble", async (context) => {
+  const { page } = await openRenamed(context);
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  const trouble = { mode: "recovery", primaryState: "tasks_invalid", gateVersion: 99 };
+  await page.route(/api\/(health|recovery\/overview)$/, async (route) => {
+    const response = await route.fetch();
+    const answer = await response.json();
+    if (answer.data) Object.assign(answer.data.gate, trouble);
+    else Object.assign(answer, trouble);
+    await route.fulfill({ response, json: answer });
+  });
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await page.getByRole("heading", { name: "Не удалось проверить задачи" }).waitFor();
+  await page.getByText("Работа приостановлена").waitFor();
+});
+
 test("with a damaged task file there is only the way back, and it leads to the dashboard", async (context) => {
   const { page, program } = await openRenamed(context);
   await program.stop();
