@@ -3,7 +3,6 @@ import type { Runtime } from "../runtime/runtime.ts";
 import type { TasksApi } from "../tasks/api.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
-import { readMoment } from "../ui/date-time.ts";
 import { type Notification, showNotification } from "../ui/notifications.ts";
 import type { Loading } from "./loading.ts";
 import {
@@ -15,14 +14,7 @@ import {
   UNKNOWN,
 } from "./notices.ts";
 import type { RecoveryTours } from "./recovery-tours.ts";
-import {
-  type AppliedRestore,
-  dropPreview,
-  hasCapability,
-  isRestoreRunning,
-  type RecoveryState,
-  type ShownPreview,
-} from "./state.ts";
+import { type AppliedRestore, canApply, dropPreview, type RecoveryState } from "./state.ts";
 import { askToRestore } from "./steps/confirmation.ts";
 import type { RecoveryView } from "./view.ts";
 
@@ -33,13 +25,6 @@ export interface RestoreSurroundings {
   loading: Loading;
   runtime: Runtime;
   api: Pick<TasksApi, "applyRecovery">;
-}
-
-/** Whether the comparison can be carried out as it stands. */
-export function canApply(state: RecoveryState, preview: ShownPreview | null = state.preview): boolean {
-  if (!preview || preview.localInvalid || !preview.apply.available || !preview.previewToken) return false;
-  const isExpired = (readMoment(preview.previewExpiresAt) ?? 0) <= Date.now();
-  return !isExpired && hasCapability(state, "recoveryApply") && !isRestoreRunning(state) && !state.applying;
 }
 
 /**

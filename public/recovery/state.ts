@@ -9,6 +9,7 @@ import type {
   RecoveryPreview,
   RecoverySourceDescriptor,
 } from "../../model/recovery.ts";
+import { readMoment } from "../ui/date-time.ts";
 import type { LegacyDecisions } from "./decisions.ts";
 import type { Notice } from "./notices.ts";
 import { RECOMMENDED_FILTERS, type SourceFilters } from "./source-list.ts";
@@ -117,6 +118,14 @@ export function hasRecoverySources(state: RecoveryState): boolean {
 
 export function canChooseRecoverySource(state: RecoveryState): boolean {
   return hasRecoverySources(state) && !state.loading && !state.applying && !isRestoreRunning(state);
+}
+
+/** Whether the comparison that is held can be carried out as it stands. */
+export function canApply(state: RecoveryState): boolean {
+  const { preview, applying } = state;
+  if (!preview || preview.localInvalid || !preview.apply.available || !preview.previewToken) return false;
+  const isExpired = (readMoment(preview.previewExpiresAt) ?? 0) <= Date.now();
+  return !isExpired && hasCapability(state, "recoveryApply") && !isRestoreRunning(state) && !applying;
 }
 
 /** A restore may have replaced the data, and the normal screens have not read them since. */

@@ -54,8 +54,10 @@ export function createRecoveryView(
     if (step === 2) return { key: "sources", data: sources.describe(), draw: sources.update };
     if (step === 3) return { key: "preview", data: describePreviewStep(state), draw: () => createPreviewStep(state) };
     if (step === 4) return { key: "applying", data: null, draw: createApplyingPanel };
-    if (success)
-      return { key: "result", data: [success, notice], draw: () => createResultPanel(success, notice !== null) };
+    if (success) {
+      const isChecking = notice !== null;
+      return { key: "result", data: [success, isChecking], draw: () => createResultPanel(success, isChecking) };
+    }
     if (notice) return { key: "notice", data: notice, draw: () => createNoticePanel(notice) };
     return { key: "state", data: describeStateStep(state), draw: () => createStateStep(state) };
   }

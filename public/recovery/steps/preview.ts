@@ -17,11 +17,11 @@ import {
   TONE_COLORS,
   type Tone,
 } from "../panels.ts";
-import { canApply } from "../restore.ts";
-import { hasCapability, isRestoreRunning, type RecoveryState, type ShownPreview } from "../state.ts";
+import { canApply, hasCapability, isRestoreRunning, type RecoveryState, type ShownPreview } from "../state.ts";
 import { formatReason, formatSourceType } from "../texts.ts";
 import { createPreparation } from "./preparation.ts";
 import { createChanges, createComparison } from "./preview-changes.ts";
+import { createPreviewFooter } from "./preview-footer.ts";
 
 export function createPreviewStep(state: RecoveryState): HTMLElement {
   const workspace = createWorkspace(state);
@@ -130,7 +130,7 @@ function createPreview(state: RecoveryState, preview: RecoveryPreview): HTMLElem
     createComparison(preview),
     createChanges(preview),
     createWarnings(preview.warnings),
-    createFooter(state, preview),
+    createPreviewFooter(preview, canApply(state)),
   );
 }
 
@@ -250,52 +250,4 @@ function createWarnings(warnings: RecoveryWarning[]): HTMLElement | null {
     element("h3", { class: "list-title" }, "Перед подтверждением проверьте предупреждения"),
     element("ul", { class: "marked-list", "data-tone": "amber" }, ...items),
   );
-}
-
-/** How long the comparison holds, and the way on. */
-function createFooter(state: RecoveryState, preview: RecoveryPreview): HTMLElement {
-  const { apply, legacy, previewExpiresAt } = preview;
-  const missing = legacy?.resolutionsRequired ? "Сначала разрешите связи проектов" : "Применение недоступно";
-  return element(
-    "footer",
-    { class: "panel preview-footer" },
-    element(
-      "div",
-      { "data-onboarding-id": "recovery-preview-token" },
-      element(
-        "p",
-        { class: "validity", "data-recovery-preview-countdown": true },
-        previewExpiresAt ? "Проверяем срок предварительной проверки…" : missing,
-      ),
-      element("p", { class: "field-hint" }, describeValidity(preview)),
-    ),
-    element(
-      "div",
-      { class: "preview-actions", "data-onboarding-id": "recovery-preview-actions" },
-      element(
-        "p",
-        { class: "field-hint" },
-        apply.available
-          ? "Следующее действие откроет подтверждение. Данные пока не изменятся."
-          : "Подтверждение недоступно, пока Quillet не разрешит восстановление.",
-      ),
-      createActionButton("retry-preview", "Подготовить сравнение заново"),
-      createActionButton("apply", "Перейти к подтверждению восстановления", {
-        primary: true,
-        disabled: !canApply(state),
-      }),
-    ),
-  );
-}
-
-function describeValidity({ apply, legacy }: RecoveryPreview): string {
-  if (apply.available) {
-    return "Если срок закончится или данные изменятся, подготовьте сравнение заново. Это ничего не восстанавливает.";
-  }
-  if (apply.blockedReason === "RECOVERY_LEGACY_TASKS_UNAVAILABLE") {
-    return "Задачи сейчас недоступны, поэтому безопасное восстановление заблокировано.";
-  }
-  return legacy?.resolutionsRequired
-    ? "Сначала выберите, что сделать со связями проектов."
-    : "Quillet не подтвердил безопасную контрольную точку для восстановления.";
 }
