@@ -99,7 +99,11 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     showBoard: () => screen.showView("board"),
     openTask,
     openCreate,
-    focusBackButton: () => screen.backButton.focus({ preventScroll: true }),
+    /** Or the panel that was left open when the board had to be closed. */
+    takeFocus(): void {
+      const panel = root.querySelector<HTMLElement>(".tasks-details-panel");
+      (panel ?? screen.backButton).focus({ preventScroll: true });
+    },
 
     /** True when there was something to leave before the board itself. */
     handleEscape(): boolean {

@@ -1,5 +1,5 @@
 import type { TestContext } from "node:test";
-import type { BrowserContextOptions } from "playwright-core";
+import type { BrowserContextOptions, Locator, Page } from "playwright-core";
 import type { PublicTaskState } from "../../../model/tasks/api.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import type { Tracker } from "../../../public/tasks/tracker.ts";
@@ -48,3 +48,12 @@ export async function openBoard(
   await page.waitForSelector(".tasks-kanban-column");
   return { ...opened, readTasks, changeElsewhere };
 }
+
+export const findColumn = (page: Page, name: string) =>
+  page.locator(`.tasks-kanban-column[data-status-id=status_${name}]`);
+export const findCard = (page: Page, title: string) => page.locator(".tasks-kanban-card", { hasText: title });
+export const titlesIn = (place: Locator) => place.locator(".tasks-kanban-card-title").allTextContents();
+
+/** New tasks with these titles. */
+export const inStatus = (status: string, ...titles: string[]) =>
+  titles.map((title) => ({ title, statusId: `status_${status}` }));
