@@ -142,7 +142,6 @@ export function createPromptComposer<
     request.cancel();
     result?.acknowledge(false);
     show(result ? "stale" : "idle");
-    tours.setReady(screenId);
   }
 
   function reset(): void {
@@ -175,10 +174,9 @@ export function createPromptComposer<
     status = next;
     error = failure;
     syncControls();
-    const isBusy = ["loading", "error", "stale", "blocked"].includes(status);
-    if (isBusy)
-      tours.setPending(screenId, { reason: `${kind.domain === "tasks" ? "task" : "cards"}-prompt-${status}` });
-    else tours.setReady(screenId);
+    const isSettled = status !== "loading" && !failure;
+    if (isSettled) tours.setReady(screenId);
+    else tours.setPending(screenId, { reason: `${kind.tourName.replace("ai-bridge-", "")}-${status}` });
   }
 
   function syncControls(): void {
