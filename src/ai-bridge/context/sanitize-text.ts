@@ -2,7 +2,7 @@ import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { toText } from "../../../model/json.ts";
 import { hidePaths } from "./hide-paths.ts";
-import { hideSecrets } from "./hide-secrets.ts";
+import { hideGeneratedKeys, hideSecrets } from "./hide-secrets.ts";
 import { removeInvisible } from "./invisible-characters.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
@@ -21,7 +21,7 @@ export function sanitizeText(
 ): string {
   const given = toText(rawValue);
   const visible = removeInvisible(given.replace(/\r\n?/g, "\n"));
-  const text = reduceUrls(hideSecrets(hidePaths(visible)), field, warnings).trim();
+  const text = hideGeneratedKeys(reduceUrls(hideSecrets(hidePaths(visible)), field, warnings)).trim();
   if (text !== given.trim()) {
     const message = "Управляющие символы, пути, секреты или небезопасные URL были очищены.";
     addWarning(warnings, { code: "AI_CONTEXT_TEXT_SANITIZED", field, message });

@@ -21,6 +21,20 @@ test("no secret leaves the computer in a text, and the words around it stay", ()
     ["headers['X-Api-Key'] = 'abc def'", `headers['X-Api-Key']=${SECRET}`],
     ["postgres://app:pa:ss@db.example.com/prod", `postgres://${SECRET}@db.example.com/prod`],
     ["Пароль: qwerty", `Пароль=${SECRET}`],
+    [
+      "Пароль от почты (новый): Kotik19; Логин/пароль: ivan / Qwe!23",
+      `Пароль от почты (новый)=${SECRET}; Логин/пароль=${SECRET}`,
+    ],
+    [
+      "пароль — Kotik19, --password Kotik19, DB_PASS=«два слова»",
+      `пароль ${SECRET}, --password ${SECRET}, DB_PASS=${SECRET}`,
+    ],
+    ["бот 1234567:AAHdqTcvCH1vGWJxfSeofSAs0K5PALDsaw", `бот 1234567:${SECRET}`],
+    ["Пароль от почты: сменить пароль до 15 мая", "Пароль от почты: сменить пароль до 15 мая"],
+    [
+      "Screenshot_20240115_213015_Chrome, SmetaRemont2024FinalVersion",
+      "Screenshot_20240115_213015_Chrome, SmetaRemont2024FinalVersion",
+    ],
     ["secretary: Анна, max_tokens: 400, сессия: в 10:00", "secretary: Анна, max_tokens: 400, сессия: в 10:00"],
   ] as const;
   for (const [text, expected] of cases) assert.equal(sanitizeText(text), expected);
@@ -32,6 +46,7 @@ test("no local path leaves the computer in a text", () => {
     ["C:\\Users\\Ivan Petrov\\Мои документы\\план на год.docx готов", `${PATH} готов`],
     ['"C:\\Program Files\\My App" и "/home/ivan/My Files"', `"${PATH}" и "${PATH}"`],
     ["c:/data/a.txt и b.txt", `${PATH} и b.txt`],
+    ["C:\\Users\\Иван Петров — папка", `${PATH} — папка`],
     ["\\\\server\\Общая папка\\отчёт, \\\\server", `${PATH} \\\\server`],
     ["/home/иван/документы, /usr/bin", `${PATH}, /usr/bin`],
     ["https://example.com/home/ivan?code=abc#x, и", `https://example.com/${PATH}, и`],
@@ -77,7 +92,17 @@ test("whatever was changed is told once for each field", () => {
 });
 
 test("no long line stops the server", () => {
-  const lines = ["https://a.example/.", "C:\\a b.", "password='", "token-", "cookie: a;b=", "//a:b", "\\\\a\\b c "];
+  const lines = [
+    "https://a.example/.",
+    "C:\\a b.",
+    "password='",
+    "token-",
+    "cookie: a;b=",
+    "//a:b",
+    "\\\\a\\b c ",
+    "пароль: «",
+    "aA1",
+  ];
   for (const line of lines) {
     const start = performance.now();
     sanitizeText(line.repeat(20_000));
