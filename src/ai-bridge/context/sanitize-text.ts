@@ -43,7 +43,7 @@ export function cutText(text: string, maxLength: number): string {
  */
 const WEB_ADDRESS = new RegExp(
   [
-    String.raw`https?:\/\/(?:\[[\da-f:.]+\][:\d]*|[^\s<>{}[\]"'/?#]+)`,
+    String.raw`https?:\/\/(?:(?:[^\s<>{}[\]"'/?#]*@)?\[[\da-f:.]+\][:\d]*|[^\s<>{}[\]"'/?#]+)`,
     String.raw`(?:(?:\/|\[redacted-[a-z]+\])(?:[^\s<>{}[\]"'?#]|\[[^\s<>[\]]*\]|[{}'](?=[\w/{]))*)?`,
     String.raw`(?:[?#](?:[^\s<>{}[\]"']|\[[^\s<>[\]]*\]?|\{[^\s<>{}]*\}?|[\]}"'](?=[\p{L}\p{N}_=&%[{]))*)?`,
   ].join(""),

@@ -64,6 +64,7 @@ test("web addresses in a text keep what may be shown", () => {
     ['"https://example.com/?q=1", "https://user:pass@example.com"', '"https://example.com/", "https://example.com/"'],
     ["http://localhost:3000/admin).", "[redacted-url])."],
     ["HTTP://[::1]/a, http://192.168.0.1/b!", "[redacted-url], [redacted-url]!"],
+    ["http://ivan:pass@[2001:db8::1]/a?b=c", "http://[2001:db8::1]/a"],
   ] as const;
   for (const [text, expected] of cases) assert.equal(sanitizeText(text), expected);
 });
