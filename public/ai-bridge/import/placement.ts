@@ -150,7 +150,7 @@ function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Par
     element(
       "p",
       { class: "exchange-note" },
-      diff && element("span", { class: isLoss }, countLinks(diff)),
+      diff && element("span", { class: isLoss }, countLinks(diff, currentCard)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
       cardIdStrategy && element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
     ),
@@ -161,8 +161,13 @@ function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): 
   return [emoji(sign || "□"), ` ${title} · ${nameOf(KINDS, kind, "не указан")} · ${linkCount} ссылок`];
 }
 
-function countLinks({ addedLinks, removedLinks, preservedLinks }: NonNullable<CardMappingView["diff"]>): string {
-  return `Изменения ссылок: +${addedLinks.length}, −${removedLinks.length}, сохранено ${preservedLinks.length}.`;
+/** The server lists only web links among those that stay; files and folders stay as well. */
+function countLinks(
+  { addedLinks, removedLinks }: NonNullable<CardMappingView["diff"]>,
+  { linkCount }: CardSlotSummary,
+): string {
+  const keptCount = linkCount - removedLinks.length;
+  return `Изменения ссылок: +${addedLinks.length}, −${removedLinks.length}, сохранено ${keptCount}.`;
 }
 
 function createConsents(mapping: CardMapping, errors: CardsImportIssue[], onDecision: () => void): HTMLElement {
