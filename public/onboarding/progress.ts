@@ -123,7 +123,7 @@ export class OnboardingStorage {
   migrateLegacyDashboard(): boolean {
     try {
       const isSeen = this.#storage?.getItem(LEGACY_DASHBOARD_KEY) === "true";
-      const isNew = isSeen && !this.getTourState("dashboard");
+      const isNew = !this.getTourState("dashboard") && isSeen;
       if (isNew) this.setStatus("dashboard", 1, "completed");
       this.#storage?.removeItem(LEGACY_DASHBOARD_KEY);
       return isNew;

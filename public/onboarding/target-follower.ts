@@ -80,9 +80,8 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
   return {
     show(next: TourStep): void {
       step = next;
-      const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
-      const behavior = isStill ? "instant" : "smooth";
-      findTarget()?.scrollIntoView({ block: "center", inline: "nearest", behavior });
+      const found = findTarget();
+      if (found) bringIntoView(found);
       position();
     },
 
@@ -95,6 +94,17 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
       cancelAnimationFrame(positionFrame);
     },
   };
+}
+
+/** In the middle of the window; what hardly fits there is shown from its beginning. */
+function bringIntoView(target: HTMLElement): void {
+  const isTall = target.offsetHeight > 0.85 * window.innerHeight;
+  const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  target.scrollIntoView({
+    block: isTall ? "start" : "center",
+    inline: "nearest",
+    behavior: isStill ? "instant" : "smooth",
+  });
 }
 
 type Edges = Partial<Record<"left" | "top" | "right" | "bottom" | "width" | "height", number>>;

@@ -81,7 +81,7 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
 
   function onEscape(event: KeyboardEvent): void {
     event.preventDefault();
-    if (!recoveryTours.isActive()) close();
+    close();
   }
 
   /** Whatever the user was told before belongs to data that were in order, unless it is still to be settled. */

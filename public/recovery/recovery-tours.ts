@@ -11,16 +11,13 @@ export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tou
   let announced: string | null = null;
   let startsByItself = true;
 
-  const isActive = () => SCREEN_IDS.includes(tours.getActiveScreenId() ?? "");
-
   function suspend(reason = "state-change"): void {
-    if (isActive()) tours.close(reason);
+    if (SCREEN_IDS.includes(tours.getActiveScreenId() ?? "")) tours.close(reason);
     if (announced) tours.leaveScreen(announced);
     announced = null;
   }
 
   return {
-    isActive,
     suspend,
 
     /** From here on the user has other things to look at, until the center is opened again. */

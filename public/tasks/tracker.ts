@@ -76,7 +76,6 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   }
 
   function onEscape(event: KeyboardEvent): void {
-    if (tours.hasActiveTour()) return;
     event.preventDefault();
     if (!board?.handleEscape()) void closeBoard();
   }

@@ -1,6 +1,13 @@
 import type { TourDraft } from "../registry.ts";
 import { at } from "./anchor.ts";
 
+/**
+ * What an answer would change. Once it is imported, a part of this is hidden and the rest is history: the steps about it
+ * are optional, so that only the one about the outcome is left.
+ */
+const inPreview = (domain: "tasks" | "cards", part = "") =>
+  `${at(`ai-bridge-${domain}-preview`)}:not(:has(> [hidden])) ${part && at(`ai-bridge-${domain}-preview-${part}`)}`;
+
 export const tasksImportTours: readonly TourDraft[] = [
   {
     screenId: "ai-bridge.tasks.import",
@@ -49,15 +56,17 @@ export const tasksImportTours: readonly TourDraft[] = [
     steps: [
       {
         id: "preview",
-        target: at("ai-bridge-tasks-preview"),
+        target: inPreview("tasks"),
         placement: "top",
+        optional: true,
         title: "Задачи пока не изменены",
         text: "Это будущий результат импорта. Можно вернуться и поправить ответ или способ импорта.",
       },
       {
         id: "summary",
-        target: at("ai-bridge-tasks-preview-summary"),
+        target: inPreview("tasks", "summary"),
         placement: "top",
+        optional: true,
         title: "Проверьте итоговый объём",
         text: "Сколько задач получено, сколько выбрано и сколько их будет после импорта.",
       },
@@ -79,8 +88,9 @@ export const tasksImportTours: readonly TourDraft[] = [
       },
       {
         id: "items",
-        target: at("ai-bridge-tasks-preview-items"),
+        target: inPreview("tasks", "items"),
         placement: "top",
+        optional: true,
         title: "Просмотрите задачи",
         text: "Раскройте задачу, чтобы увидеть предупреждения к ней. Технические данные свёрнуты.",
       },
@@ -153,22 +163,25 @@ export const cardsImportTours: readonly TourDraft[] = [
     steps: [
       {
         id: "preview",
-        target: at("ai-bridge-cards-preview"),
+        target: inPreview("cards"),
         placement: "top",
+        optional: true,
         title: "Главный экран пока не изменён",
         text: "Это будущие карточки, ссылки и связи с задачами. Любое решение можно изменить до импорта.",
       },
       {
         id: "summary",
-        target: at("ai-bridge-cards-preview-summary"),
+        target: inPreview("cards", "summary"),
         placement: "top",
+        optional: true,
         title: "Оцените объём изменений",
         text: "Сколько карточек получено и выбрано, сколько в них веб-ссылок, сколько карточек без места и сколько замен.",
       },
       {
         id: "mapping",
-        target: at("ai-bridge-cards-preview-mapping"),
+        target: inPreview("cards", "mapping"),
         placement: "top",
+        optional: true,
         title: "Каждая карточка получает место",
         text: "Выберите пространство и место для каждой новой или изменённой карточки.",
       },
@@ -182,7 +195,7 @@ export const cardsImportTours: readonly TourDraft[] = [
       },
       {
         id: "lifecycle",
-        target: at("ai-bridge-cards-preview-lifecycle"),
+        target: inPreview("cards", "lifecycle"),
         placement: "top",
         optional: true,
         title: "Проверьте связи с задачами",
