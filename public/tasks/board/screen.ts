@@ -64,7 +64,7 @@ export function createBoardScreen(root: HTMLElement, { store, details, workflow,
       showInBody(drawBody(state, isWaiting));
       details.render(state);
     });
-    announceToTours(state);
+    announceToTours();
   }
 
   function drawBody(state: TaskStoreState, isWaiting: boolean): HTMLElement {
@@ -76,14 +76,16 @@ export function createBoardScreen(root: HTMLElement, { store, details, workflow,
 
   /** Views stay where they are, hidden, so that they are found again as they were left. */
   function showInBody(shown: HTMLElement): void {
-    body.querySelector(":scope > .tasks-board-state")?.remove();
+    findStatePanel()?.remove();
     if (shown.parentElement !== body) body.append(shown);
     for (const view of body.children) (view as HTMLElement).hidden = view !== shown;
   }
 
-  /** Any news, such as a closed panel, may be what a tour has waited for. */
-  function announceToTours({ phase }: TaskStoreState): void {
-    const isReady = viewMode === "board" && (phase === "ready" || phase === "empty") && !details.isOpen();
+  const findStatePanel = () => body.querySelector(":scope > .tasks-board-state");
+
+  /** Any news, such as a closed panel, may be what a tour has waited for. A reload behind the board is none of its business. */
+  function announceToTours(): void {
+    const isReady = viewMode === "board" && !findStatePanel() && !details.isOpen();
     if (isReady && !root.hidden) tours.notifyScreenReady(TOUR, { root, autoStart: true });
     else if (tours.getCurrentScreenId() === TOUR) tours.leaveScreen(TOUR);
   }
