@@ -10,6 +10,7 @@ import { TASK_RANK_STEP } from "../model/tasks/order.ts";
 import type { TaskRecord } from "../model/tasks/state.ts";
 import type { Tracker } from "../public/tasks/tracker.ts";
 import { createTaskId } from "../src/tasks/input.ts";
+import { createProgressCookie } from "../test/public/seen-tours.ts";
 import { startProgram } from "../test/src/program.ts";
 
 declare const TamselTasks: Tracker;
@@ -109,12 +110,14 @@ async function openBoard(opened: Browser, taskCount: number) {
   fs.writeFileSync(path.join(dataDir, "config.json"), "{}");
   fs.writeFileSync(path.join(dataDir, "tasks.json"), JSON.stringify(state));
   const program = await startProgram({ dataDir });
-  const page = await opened.newPage({ viewport: { width: 1440, height: 900 } });
+  const context = await opened.newContext({ viewport: { width: 1440, height: 900 } });
+  await context.addCookies([createProgressCookie()]);
+  const page = await context.newPage();
   await page.goto(program.url);
   await page.waitForSelector("#grid .card", { timeout: 60_000 });
   await page.evaluate(() => void TamselTasks.openBoard());
   await page.waitForSelector(".tasks-kanban-card");
-  const session = await page.context().newCDPSession(page);
+  const session = await context.newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
   const stop = async () => {
     await program.stop();

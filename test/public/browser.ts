@@ -1,8 +1,7 @@
 import { after, type TestContext } from "node:test";
 import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../desktop/installed-browser.ts";
-import { TOURS } from "../../public/onboarding/catalogue/catalogue.ts";
-import { COOKIE_PREFIX, STORAGE_KEY } from "../../public/onboarding/progress.ts";
+import { createProgressCookie } from "./seen-tours.ts";
 
 let browser: Promise<Browser> | null = null;
 
@@ -45,20 +44,6 @@ export async function openPage(
   });
   await page.goto(address);
   return { page, errors };
-}
-
-function createProgressCookie() {
-  const tours = Object.fromEntries(TOURS.map(({ screenId, version }) => [screenId, { version, status: "completed" }]));
-  return {
-    name: `${COOKIE_PREFIX}${STORAGE_KEY}`,
-    value: encodeURIComponent(JSON.stringify({ schemaVersion: 1, tours })),
-    domain: "127.0.0.1",
-    path: "/",
-    expires: -1,
-    httpOnly: false,
-    secure: false,
-    sameSite: "Strict" as const,
-  };
 }
 
 /** `npm test` has one running for all test files; a file that is run by itself starts its own. */

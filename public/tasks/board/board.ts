@@ -78,7 +78,6 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
   }
 
   watchCardDrags(root, { store, moveTask: commands.executeMove });
-  document.addEventListener("tamsel:onboarding-start", cancelDrag);
   root.addEventListener("click", ({ target }) => {
     if (!(target instanceof Element)) return;
     const control = target.closest<HTMLElement>("button, a, input, textarea, select, label");
