@@ -97,8 +97,8 @@ export function createWidgetCard({ title, icon: sign }: WidgetOptions) {
 function createHeader(title: string, sign: string) {
   const picture = sign === "✓" ? icon(sign) : emoji(sign);
   picture.ariaHidden = "true";
-  picture.classList.add("tasks-widget-icon");
-  const heading = element("h2", { class: "workspace-title tasks-widget-title", title }, title);
+  picture.classList.add("card-icon", "tasks-widget-icon");
+  const heading = element("h2", { class: "card-title workspace-title tasks-widget-title", title }, title);
   const count = element("p", { class: "tasks-widget-total-count" });
   const header = element(
     "header",

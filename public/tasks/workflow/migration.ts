@@ -126,12 +126,11 @@ export function createMigration(statusId: string, mode: MigrationMode, tools: Wo
       submitButton.disabled = isWaiting || isStuck;
       const label = target.element.querySelector(".field-label");
       if (label) label.textContent = `Куда перенести ${taskCount} задач`;
-      placeChildren(form.element, [
+      const choices = [
         taskCount > 0 && showChoice(target, successors, snapshot.settings.defaultStatusId),
         ...roles.map((role) => showReplacement(role, snapshot, status)),
-        isStuck && error,
-        actions,
-      ]);
+      ];
+      placeChildren(form.element, [...(isStuck ? [error] : choices), actions]);
       return true;
     },
   };

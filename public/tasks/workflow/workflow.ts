@@ -56,10 +56,12 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
 
   /** By keyboard, the way goes on in the panel: between it and the button lie all the other statuses. */
   function openMigration(statusId: string, mode: MigrationMode, isByKeyboard: boolean): void {
-    migration?.element.remove();
+    removeMigration();
     migration = createMigration(statusId, mode, tools, closeMigration);
     statusSection.append(migration.element);
     update();
+    // What gets the focus is scrolled clear of the panel, beginning with the row that it is about.
+    scroller.style.scrollPaddingBottom = `calc(${migration.element.offsetHeight}px + var(--space-8))`;
     findRow(statusId)?.scrollIntoView({ block: "nearest" });
     if (isByKeyboard) migration.element.querySelector<HTMLElement>("button:enabled")?.focus({ preventScroll: true });
   }
@@ -68,12 +70,17 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
     if (!migration) return;
     const row = findRow(migration.statusId);
     const next = row?.nextElementSibling;
-    migration.element.remove();
-    migration = null;
+    removeMigration();
     update();
     // Its own row may be gone with the status.
     const place = row?.isConnected ? row : next;
     focusIfLost(() => place?.querySelector("[data-workflow-action$='able']") ?? place?.querySelector("button"));
+  }
+
+  function removeMigration(): void {
+    migration?.element.remove();
+    migration = null;
+    scroller.style.scrollPaddingBottom = "";
   }
 
   function findRow(statusId: string): HTMLElement | null {
@@ -120,8 +127,7 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
       update();
     },
     clearTransientState(): void {
-      migration?.element.remove();
-      migration = null;
+      removeMigration();
       for (const card of settings) card.forgetChanges();
     },
   };
