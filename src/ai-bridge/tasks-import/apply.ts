@@ -1,6 +1,7 @@
 import type { TaskApplyResult } from "../../../model/ai-bridge/imports.ts";
 import { CodedError, errorCode } from "../../../model/coded-error.ts";
 import { isPlainObject } from "../../../model/json.ts";
+import { TaskValidationError } from "../../../model/tasks/validation-error.ts";
 import { nowIso } from "../../tasks/input.ts";
 import { defaultTasksStore, type TasksStore } from "../../tasks/store.ts";
 import type { StoreMutationContext } from "../../tasks/task-change.ts";
@@ -124,7 +125,8 @@ function settleFailure(error: unknown, phases: ReadonlySet<string>): FailedApply
         ? { token: "uncertain", reason: "recovery_gate_after_write", error }
         : { token: "released", reason: "recovery_gate_before_write", error };
   }
-  if (/^(?:TASK|PROJECT)_|^AI_TASK_IMPORT_DOMAIN_VALIDATION_FAILED$/.test(code)) {
+  const isRefused = /^(?:TASK|PROJECT)_|^AI_TASK_IMPORT_DOMAIN_VALIDATION_FAILED$/.test(code);
+  if (isRefused || error instanceof TaskValidationError) {
     const message = "Task Import candidate не прошёл полную domain validation.";
     const refusal = raise("DOMAIN_VALIDATION_FAILED", message, 422);
     return { token: "invalidated", reason: "domain_validation_failed", error: refusal };

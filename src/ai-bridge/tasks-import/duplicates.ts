@@ -22,9 +22,12 @@ interface ComparedTask {
   >;
 }
 
-const { similarTitleThreshold, maxSimilarFindings, maxSimilarFindingsPerTask } = AI_BRIDGE_IMPORT_LIMITS;
+const { maxTasks, similarTitleThreshold, maxSimilarFindings, maxSimilarFindingsPerTask } = AI_BRIDGE_IMPORT_LIMITS;
 
-/** Compares every sound task of the answer with those before it and with all stored ones. */
+/**
+ * Compares every sound task of the answer with those before it and with all stored ones. An answer of more tasks than
+ * one may hold is refused as a whole: to list all pairs of its equal tasks would keep the program busy for seconds.
+ */
 export function detectDuplicates(
   rows: TaskImportRow[],
   existingTasks: TaskRecord[],
@@ -34,7 +37,7 @@ export function detectDuplicates(
   const earlier: ComparedTask[] = [];
   const findings: DuplicateFinding[] = [];
   let room = maxSimilarFindings;
-  for (const { normalized, errors, sourceIndex } of rows) {
+  for (const { normalized, errors, sourceIndex } of rows.slice(0, maxTasks)) {
     if (!normalized || errors.length > 0) continue;
     const task = prepareImported(normalized, sourceIndex);
     const others = [...earlier, ...existing];

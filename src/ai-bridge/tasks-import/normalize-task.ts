@@ -177,7 +177,8 @@ function normalizeAttachments(attachments: unknown[], notes: Notes): object[] {
   }
 
   function normalizeUrl(text: unknown, place: string): unknown {
-    if (typeof text !== "string") return text;
+    // A longer one is the schema's to refuse: to read the host name of a megabyte takes half a minute.
+    if (typeof text !== "string" || text.length > AI_BRIDGE_PROMPT_LIMITS.maxUrlLength) return text;
     const verdict = validateAndNormalizeUrl(text);
     if ("fault" in verdict) {
       notes.fail(...verdict.fault, place, field);

@@ -100,6 +100,7 @@ test("every fault of every task is told, and nothing faulty can be applied", () 
     ["FIELD_FORBIDDEN id", { id: "task_1" }],
     ["URL_PRIVATE_HOST_FORBIDDEN urlAttachments[0].url", withUrl("http://wiki.internal./a")],
     ["URL_INVALID urlAttachments[0].url", withUrl("http://[1")],
+    ["STRING_TOO_LONG urlAttachments[0].url", withUrl(`http://localhost/${"a".repeat(500)}`)],
     ["FORMAT_INVALID urlAttachments[0].url, URL_QUERY_FORBIDDEN urlAttachments[0].url", withUrl("http://a.b/?c=d")],
     ["CLIENT_KEY_DUPLICATE clientKey", { clientKey: "T0" }],
   ];
@@ -110,7 +111,7 @@ test("every fault of every task is told, and nothing faulty can be applied", () 
   );
   assert.deepEqual(
     found.map((codes) => codes.join(", ")),
-    [...faults.map(([codes]) => codes), "TYPE_INVALID tasks[16], TYPE_INVALID tasks[16]"],
+    [...faults.map(([codes]) => codes), "TYPE_INVALID tasks[17], TYPE_INVALID tasks[17]"],
   );
   assert.deepEqual([preview.state, preview.previewToken], ["invalid", null]);
 
@@ -157,6 +158,10 @@ test("a second copy of a task needs the user's word, a similar task only a look"
   assert.deepEqual([preview.state, preview.previewToken], ["warning", null]);
   const taskDecisions = [{ sourceIndex: 0, selected: true, exactDuplicateAcknowledged: true }];
   assert.ok(services.createPreview({ importMode: "add", jsonText, taskDecisions }).previewToken);
+
+  const tooMany = answer(...Array.from({ length: 500 }, (_, index) => answerTask(`T${index}`, { title: "Отчёт" })));
+  const { duplicateFindings } = services.createPreview({ importMode: "add", jsonText: tooMany });
+  assert.equal(duplicateFindings.length, (50 * 49) / 2);
 });
 
 test("an import is refused when anything has changed since its preview, and its preview is of no more use", async () => {
