@@ -33,7 +33,7 @@ export function getRecoveryStatePresentation(state: RecoveryState): DataStateTex
 
 const RUNNING: DataStateTexts = {
   tone: "warning",
-  icon: "…",
+  icon: "◷",
   title: "Восстановление уже выполняется",
   message: "Quillet обрабатывает выбранную копию. Не запускайте вторую проверку или восстановление.",
   dataState: "Данные могут изменяться прямо сейчас. Итог ещё не подтверждён.",
