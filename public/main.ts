@@ -2,9 +2,11 @@
 
 import { AiBridgeApiError } from "./ai-bridge/api-error.ts";
 import * as cardNotes from "./dashboard/notes/card-notes.ts";
-import * as onboardingController from "./onboarding/controller.ts";
+import { OnboardingController } from "./onboarding/controller.ts";
 import * as onboardingStorage from "./onboarding/progress.ts";
 import * as onboardingRegistry from "./onboarding/registry.ts";
+import { isElementVisible } from "./onboarding/targets.ts";
+import { createDefaultApi } from "./onboarding/tours.ts";
 import { createPage } from "./start.ts";
 import { TasksApiError } from "./tasks/api-error.ts";
 import { renderFatalError } from "./ui/fatal-error.ts";
@@ -23,7 +25,7 @@ Object.assign(globalThis, {
   TamselAiBridge: Object.assign(page.aiBridge, { AiBridgeApiError }),
   TamselRecovery: page.recovery,
   TamselOnboarding: page.tours,
-  TamselOnboardingController: onboardingController,
+  TamselOnboardingController: { OnboardingController, createDefaultApi, isElementVisible },
   TamselOnboardingRegistry: onboardingRegistry,
   TamselOnboardingStorage: onboardingStorage,
   TamselCardNotes: cardNotes,

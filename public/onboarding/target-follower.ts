@@ -31,8 +31,11 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
     else if (findTarget()) schedulePosition();
   });
   changes.observe(root, { attributes: true, childList: true, subtree: true });
-  window.addEventListener("resize", schedulePosition);
-  document.addEventListener("scroll", schedulePosition, { capture: true, passive: true });
+  const listening = new AbortController();
+  // Capturing hears the scrolling of inner panes, and the end of a screen's entry.
+  for (const event of ["resize", "scroll", "animationend", "animationcancel"]) {
+    window.addEventListener(event, schedulePosition, { capture: true, passive: true, signal: listening.signal });
+  }
 
   function findTarget(): HTMLElement | null {
     const found = step && resolveTarget(step, root);
@@ -88,8 +91,7 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
     end(): void {
       changes.disconnect();
       sizes.disconnect();
-      window.removeEventListener("resize", schedulePosition);
-      document.removeEventListener("scroll", schedulePosition, { capture: true });
+      listening.abort();
       clearTimeout(missingTimer);
       cancelAnimationFrame(positionFrame);
     },

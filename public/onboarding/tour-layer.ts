@@ -16,7 +16,7 @@ export function createTourLayer({ screenId, steps }: TourDefinition) {
   const spotlight = element("div", { class: "onboarding-spotlight", "aria-hidden": true });
   const card = element(
     "section",
-    { class: "onboarding-card" },
+    { class: "panel panel-overlay onboarding-card" },
     progress,
     title,
     text,

@@ -1,6 +1,25 @@
 import type { TourDraft } from "../registry.ts";
 import { at } from "./anchor.ts";
 
+const stepsToRequest = (composer: string): TourDraft["steps"] => [
+  {
+    id: "generate",
+    target: at(`${composer}-generate`),
+    placement: "top",
+    optional: true,
+    title: "Подготовьте готовый запрос",
+    text: "Текст составляется на этом компьютере. Скопируйте его нейросети, а её ответ верните на шаге импорта.",
+  },
+  {
+    id: "result",
+    target: at(`${composer}-result`),
+    placement: "top",
+    optional: true,
+    title: "Готовый запрос — это ещё не импорт",
+    text: "Скопируйте запрос, отправьте его и вернитесь с полным ответом. Сообщение под кнопками подтвердит копирование или подскажет, как скопировать вручную.",
+  },
+];
+
 /**
  * The overview, and the way to a request. That way has two views, the choice of data and the settings, which never stand
  * on the screen together: their steps are optional, so that each view shows its own.
@@ -89,22 +108,7 @@ export const aiBridgeTours: readonly TourDraft[] = [
         title: "Опишите нужный результат",
         text: "Укажите цель, число задач и подробность. Редкие параметры — в дополнительных настройках.",
       },
-      {
-        id: "generate",
-        target: at("ai-bridge-task-prompt-generate"),
-        placement: "top",
-        optional: true,
-        title: "Подготовьте готовый запрос",
-        text: "Текст составляется на этом компьютере. Скопируйте его нейросети, а её ответ верните на шаге импорта.",
-      },
-      {
-        id: "result",
-        target: at("ai-bridge-task-prompt-result"),
-        placement: "top",
-        optional: true,
-        title: "Готовый запрос — это ещё не импорт",
-        text: "Скопируйте запрос, отправьте его и вернитесь с полным ответом. Сообщение под кнопками подтвердит копирование или подскажет, как скопировать вручную.",
-      },
+      ...stepsToRequest("ai-bridge-task-prompt"),
     ],
   },
   {
@@ -157,22 +161,7 @@ export const aiBridgeTours: readonly TourDraft[] = [
         title: "Опишите желаемый результат",
         text: "Укажите цель и число карточек. Пределы для ссылок и видов изменений — в дополнительных настройках.",
       },
-      {
-        id: "generate",
-        target: at("ai-bridge-cards-prompt-generate"),
-        placement: "top",
-        optional: true,
-        title: "Подготовьте готовый запрос",
-        text: "Текст составляется на этом компьютере. Скопируйте его нейросети, а её ответ верните на шаге импорта.",
-      },
-      {
-        id: "result",
-        target: at("ai-bridge-cards-prompt-result"),
-        placement: "top",
-        optional: true,
-        title: "Готовый запрос — это ещё не импорт",
-        text: "Скопируйте запрос, отправьте его и вернитесь с полным ответом. Сообщение под кнопками подтвердит копирование или подскажет, как скопировать вручную.",
-      },
+      ...stepsToRequest("ai-bridge-cards-prompt"),
     ],
   },
 ];
