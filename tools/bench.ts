@@ -9,6 +9,7 @@ import { createInitialTasksState } from "../model/tasks/defaults.ts";
 import { TASK_RANK_STEP } from "../model/tasks/order.ts";
 import type { TaskRecord } from "../model/tasks/state.ts";
 import { parseStrictJson } from "../src/ai-bridge/answers/strict-json.ts";
+import { createAiBridgeCardsImportService } from "../src/ai-bridge/cards-import/service.ts";
 import { createAiBridgeContextService } from "../src/ai-bridge/context/service.ts";
 import { createAiBridgeTaskImportService } from "../src/ai-bridge/tasks-import/preview.ts";
 import { createInitialConfig } from "../src/dashboard/complete-config.ts";
@@ -92,16 +93,29 @@ async function measureAiBridge(taskCount: number, dataFolder: string): Promise<v
   const { tasks } = storeDocuments(taskCount, dataFolder);
   const store = createTasksStore({ dataFolder });
   store.initializeTasksStorage();
-  const contextService = createAiBridgeContextService({ contextProvider: store.readTasksContext });
-  const importService = createAiBridgeTaskImportService({ contextProvider: store.readTasksContext });
+  const options = { contextProvider: store.readTasksContext };
+  const contextService = createAiBridgeContextService(options);
+  const importService = createAiBridgeTaskImportService(options);
+  const cardsService = createAiBridgeCardsImportService(options);
   // Much like the titles that are stored, but not enough: so each is compared with all of them, pair by pair.
   const jsonText = createAnswer(tasks.slice(0, 50).map(({ number }) => `Подготовить материалы к отчёту ${number}`));
+  const cardsAnswer = { jsonText: createCardsAnswer(60) };
+  let placed = cardsService.createPreview(cardsAnswer);
+  const placeCards = () => {
+    const { previewToken, checksums } = placed;
+    const mappings = [1, 2, 3].map((slot) => {
+      return { clientKey: `C${slot}`, included: true, target: { workspaceId: "workspace-1", slot } };
+    });
+    placed = cardsService.updateMapping({ previewToken, expectedPreviewChecksum: checksums.previewChecksum, mappings });
+  };
   const longAnswer = createAnswer(Array(50).fill("я".repeat(10_000)));
 
   console.log(`\nAI bridge at ${taskCount.toLocaleString("en")} tasks`);
   const megabytes = (Buffer.byteLength(longAnswer) / 2 ** 20).toFixed(2);
   await measureWithin(150, "catalogue", () => contextService.createCatalog("tasks"));
   await measureWithin(200, "check of 50 tasks", () => importService.createPreview({ jsonText, importMode: "add" }));
+  await measureWithin(200, "check of 60 cards", () => cardsService.createPreview(cardsAnswer));
+  await measureWithin(200, "their placement", placeCards);
   await measureWithin(100, `reading of ${megabytes} MiB`, () => parseStrictJson(longAnswer));
 }
 
@@ -124,6 +138,28 @@ function createAnswer(titles: string[]): string {
     urlAttachments: [],
   }));
   return JSON.stringify({ schema: "tamsel.tasks.import", version: 1, tasks });
+}
+
+/** As many new cards as an answer may have, with few enough links for the previews of all rounds to be kept. */
+function createCardsAnswer(cardCount: number): string {
+  const cards = Array.from({ length: cardCount }, (_, index) => ({
+    clientKey: `C${index}`,
+    intendedOperation: "propose_new_card",
+    referenceCardRef: null,
+    cardType: "collection",
+    title: `Полезное ${index}`,
+    icon: "🔗",
+    project: null,
+    links: Array.from({ length: 5 }, (_, link) => {
+      return {
+        clientKey: `L${link}`,
+        title: `Сайт ${link}`,
+        linkType: "url",
+        url: `https://example.org/${index}/${link}`,
+      };
+    }),
+  }));
+  return JSON.stringify({ schema: "tamsel.cards.import", version: 1, cards });
 }
 
 async function compare(

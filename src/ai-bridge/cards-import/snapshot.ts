@@ -1,22 +1,26 @@
 import { createHash } from "node:crypto";
 import type { CardsImportBinding, TargetCatalog } from "../../../model/ai-bridge/cards-import.ts";
-import { stableStringify } from "../../../model/json.ts";
+import { writeSorted } from "../../../model/json.ts";
 import type { TasksContext } from "../../tasks/store.ts";
 import { summarizeCard } from "./link-view.ts";
 
 export type DataChecksums = Omit<CardsImportBinding, "tasksBindingRequired">;
 
-/** What a preview is tied to. The tasks are written and encoded only once: there may be thousands. */
+/** What a preview is tied to. The tasks are written only once, task by task: there may be thousands. */
 export function bindToData({ configChecksum, state }: Pick<TasksContext, "configChecksum" | "state">): DataChecksums {
-  const tasks = Buffer.from(stableStringify(state));
-  const hash = (...parts: (string | Buffer)[]) =>
-    parts.reduce((sha256, part) => sha256.update(part), createHash("sha256")).digest("hex");
+  const tasks = createHash("sha256");
+  // The same as the checksum of both as one value.
+  const source = createHash("sha256").update(`{"configChecksum":${JSON.stringify(configChecksum)},"state":`);
+  const add = (piece: string) => {
+    tasks.update(piece);
+    source.update(piece);
+  };
+  writeSorted(state, add, 2);
   return {
     configChecksum,
     taskRevision: state.revision,
-    tasksChecksum: hash(tasks),
-    // The same as the checksum of both as one value.
-    sourceChecksum: hash(`{"configChecksum":${JSON.stringify(configChecksum)},"state":`, tasks, "}"),
+    tasksChecksum: tasks.digest("hex"),
+    sourceChecksum: source.update("}").digest("hex"),
   };
 }
 
