@@ -7,10 +7,14 @@ import type {
   LinkDecision,
   ProposedLink,
 } from "../../../model/ai-bridge/cards-import.ts";
+import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
 import { cloneJson } from "../../../model/json.ts";
 import { createDefaultProjectBlock } from "../../../model/normalize-config.ts";
+import { sanitizeText } from "../context/sanitize-text.ts";
 import { getProjectStatus, normalizeExistingUrl, viewCard, viewLink } from "./link-view.ts";
+
+const { maxCardTitleLength, maxCardIconLength, maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
 export interface Placement {
   /** The card as it will be stored. */
@@ -59,8 +63,8 @@ export function createEffectiveCard(
   const storedLinks = findStoredLinks(links, currentCard.links);
   return {
     id,
-    title: title ?? "",
-    icon: icon ?? "",
+    title: keepOwnText(currentCard.title, title, maxCardTitleLength),
+    icon: keepOwnText(currentCard.icon, icon, maxCardIconLength),
     kind: cardType,
     links: links.map((link) => createLink(link, storedLinks.get(link))),
     ...(cardType === "project" && { projectMeta: { status: project?.status ?? "active" } }),
@@ -96,7 +100,17 @@ function isSelected(link: ProposedLink, linkDecisions: LinkDecision[]): boolean 
 }
 
 function createLink({ title, url }: ProposedLink, stored?: LinkRecord): LinkRecord {
-  return { ...stored, label: title ?? "", type: "url", value: stored?.value ?? url ?? "" };
+  const label = keepOwnText(stored?.label, title, maxLinkTitleLength);
+  return { ...stored, label, type: "url", value: stored?.value ?? url ?? "" };
+}
+
+/**
+ * An assistant only sees texts without secrets and local paths. Where it hands one back, which cleans it a second time,
+ * the user's own text stays.
+ */
+function keepOwnText(own: string | undefined, proposed: string | null, maxLength: number): string {
+  const clean = (text: string) => sanitizeText(text, { maxLength });
+  return own !== undefined && clean(clean(own)) === proposed ? own : (proposed ?? "");
 }
 
 /**
@@ -107,7 +121,7 @@ function findStoredLinks(links: ProposedLink[], storedLinks: LinkRecord[]): Map<
   const unused = storedLinks.map((stored) => ({ stored, key: normalizeExistingUrl(stored) }));
   const found = new Map<ProposedLink, LinkRecord>();
   const likenesses: ((link: ProposedLink, stored: LinkRecord) => boolean)[] = [
-    ({ title }, { label }) => label === title,
+    ({ title }, { label }) => keepOwnText(label, title, maxLinkTitleLength) === label,
     ({ url, comparisonKey }, { value }) => value === url || value === comparisonKey,
     () => true,
   ];

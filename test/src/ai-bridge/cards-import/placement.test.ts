@@ -14,6 +14,7 @@ beforeEach(async () => {
 afterEach(() => restoreDisk());
 
 const TABLE = "https://docs.example.ru/table";
+const ESTIMATE = "Смета: C:\\Ремонт\\смета.xlsx";
 const office = { cardType: "project", title: "Ремонт офиса", icon: "🏢", project: { status: "active" } };
 const update = (members: object) => ({ intendedOperation: "update_existing_card", referenceCardRef: "C1", ...members });
 const addLinks = { intendedOperation: "add_links_to_existing_card", referenceCardRef: "C2" };
@@ -31,17 +32,20 @@ interface Case {
 }
 
 const cases: Record<string, Case> = {
-  "an update keeps the user's own addresses, each with its title": {
+  "an update keeps the user's own addresses, each with its own title": {
     slot: 1,
-    card: update({ ...office, links: [link("Сроки", TABLE), link("Смета", TABLE), link("Плитка", `${TABLE}/tiles`)] }),
+    card: update({
+      ...office,
+      links: [link("Сроки", TABLE), link("Смета: [redacted-path]", TABLE), link("Плитка", `${TABLE}/tiles`)],
+    }),
     stored: [
       ["Сроки", `${TABLE}?id=18`],
-      ["Смета", `${TABLE}?id=17&key=Q7#итог`],
+      [ESTIMATE, `${TABLE}?id=17&key=Q7#итог`],
       ["Плитка", `${TABLE}/tiles`],
     ],
     removed: ["Чертежи"],
     added: ["Плитка"],
-    preserved: ["Сроки", "Смета"],
+    preserved: ["Сроки", ESTIMATE],
     diff: { titleChanged: false, noteRemoved: true, destructive: true },
   },
   "a renamed link keeps its address; one that is left out is removed, whatever it looks like": {

@@ -38,7 +38,11 @@ const WORKSPACES = [
         projectMeta: { status: "active" },
         note,
         links: [
-          { label: "Смета", type: "url", value: "https://docs.example.ru/table?id=17&key=Q7#итог" },
+          {
+            label: "Смета: C:\\Ремонт\\смета.xlsx",
+            type: "url",
+            value: "https://docs.example.ru/table?id=17&key=Q7#итог",
+          },
           { label: "Сроки", type: "url", value: "https://docs.example.ru/table?id=18" },
           { label: "Чертежи", type: "folder", value: "C:\\Users\\Иван\\Чертежи" },
         ],
