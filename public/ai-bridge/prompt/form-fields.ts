@@ -22,7 +22,10 @@ export function createLongText({ caption, value, rows, placeholder, hint, onInpu
   return createField(caption, field, ...(hint ? [hint] : []));
 }
 
-/** Hears what was entered, and shows what has been made of it. */
+/**
+ * Hears every keystroke, like the long texts: what a change shows or hides must not move the button that is just being
+ * pressed. What has been made of the number is shown once it is entered.
+ */
 export function createNumberField(
   caption: string,
   value: number,
@@ -33,8 +36,11 @@ export function createNumberField(
   field.min = String(min);
   field.max = String(max);
   field.step = "1";
+  let kept = value;
+  field.addEventListener("input", () => {
+    kept = onChange(Number(field.value));
+  });
   field.addEventListener("change", () => {
-    const kept = onChange(Number(field.value));
     if (kept !== Number(field.value) || field.value === "") field.value = String(kept);
   });
   return createField(caption, field);

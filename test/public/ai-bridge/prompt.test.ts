@@ -92,6 +92,12 @@ test("a request counts only for the settings that it was made with", async (cont
   await copy.click();
   assert.ok((await readClipboard(page)).includes(`${GOAL} и письма`));
 
+  // Whoever has typed a number presses the button at once, and finds it where it was.
+  await page.getByLabel("Сколько задач подготовить").fill("5");
+  await button(page, "Подготовить заново").click();
+  await copy.click();
+  assert.ok((await readClipboard(page)).includes('"maxTasks": 5'));
+
   await goal.press("Home");
   await page.keyboard.type("Ещё");
   assert.deepEqual([await copy.isDisabled(), await goal.inputValue()], [true, `Ещё${GOAL} и письма`]);
