@@ -59,6 +59,11 @@ export function createPlacement(
     mapping.included = included.checked;
     onDecision();
   });
+  /** Whoever gives a card its place wants it imported. */
+  const include = () => {
+    mapping.included = true;
+    included.checked = true;
+  };
 
   const more = element(
     "details",
@@ -98,7 +103,7 @@ export function createPlacement(
         element("h4", { class: "row-title", title }, title),
         element("p", { class: "pick-meta" }, `${operation} · ${nameOf(KINDS, proposal.cardType, "не указан")}`),
       ),
-      ...createTarget(mapping, workspaces, onDecision),
+      ...createTarget(mapping, workspaces, include, onDecision),
     ),
     createExchange(view),
     more,
@@ -108,6 +113,7 @@ export function createPlacement(
 function createTarget(
   mapping: CardMapping,
   workspaces: TargetCatalog["workspaces"],
+  include: () => void,
   onDecision: () => void,
 ): HTMLElement[] {
   const workspace = createChoice("ai-bridge", { "aria-label": "Рабочее пространство" });
@@ -122,6 +128,7 @@ function createTarget(
   };
   const listen = ({ select }: Choice, choose: (value: string) => CardMapping["target"]) =>
     select.addEventListener("change", () => {
+      if (!mapping.target) include();
       mapping.target = choose(select.value);
       show();
       onDecision();

@@ -63,7 +63,6 @@ async function openImport(context: TestContext, domain: "tasks" | "cards") {
     answer: page.getByLabel("Ответ нейросети", { exact: true }),
     /** Lets the one proposed card replace the first card there is. */
     async place() {
-      await page.getByLabel("Импортировать эту карточку").check();
       await page.getByRole("combobox", { name: "Рабочее пространство" }).click();
       await page.getByRole("option", { name: "Студия" }).click();
       await button("Проверить изменения ещё раз").click();
