@@ -34,6 +34,10 @@ function createCardsImportKind(
   onDecision: () => void,
 ): ImportKind<CardsImportPreview, CardsApplyResult> {
   const contextNote = createContextNote();
+  const formatHelp = createNote(
+    "Если ответ не распознаётся",
+    "Используйте полный ответ с данными карточек. Quillet принимает JSON и безопасные веб-ссылки, но не локальные пути и вложения.",
+  );
   let mappings: CardMapping[] = [];
   let projects: ProjectDecision[] = [];
 
@@ -69,16 +73,14 @@ function createCardsImportKind(
     keepsPreviewOnFailure: false,
     createNotes: () => [
       contextNote.element,
-      createNote(
-        "Если ответ не распознаётся",
-        "Используйте полный ответ с данными карточек. Quillet принимает JSON и безопасные веб-ссылки, но не локальные пути и вложения.",
-      ),
+      formatHelp,
       createNote(
         "Как Quillet защищает изменения",
         "До подтверждения данные не меняются. Перед импортом Quillet повторно проверит актуальное состояние и создаст защищённую резервную копию.",
         "ai-bridge-cards-import-safety",
       ),
     ],
+    formatHelp,
     onMount: () => void contextNote.refresh(),
 
     async check(jsonText, _isSameAnswer, signal) {
@@ -195,7 +197,7 @@ function describeLastCheck({ summary, mappings }: CardsImportPreview): LastCheck
   };
 }
 
-function createNote(title: string, text: string, tourId?: string): HTMLElement {
+function createNote(title: string, text: string, tourId?: string): HTMLDetailsElement {
   const note = createDisclosure(title, element("p", { class: "field-hint" }, text));
   if (tourId) note.dataset.onboardingId = tourId;
   return note;

@@ -114,7 +114,7 @@ export function createImportFlow<Preview, Result>(
     show(view.facts.status);
     restorePlace?.(view.element);
     statusPlace.element.scrollIntoView({ block: "start" });
-    focusFirst(previewPlace, ['.issues[data-tone="red"]', "section"]);
+    if (!focusFirst(previewPlace, ['.issues[data-tone="red"]'])) view.element.focus({ preventScroll: true });
   }
 
   function fail(failure: AiBridgeApiError, fallback: FlowStatus = "error"): void {
@@ -122,6 +122,7 @@ export function createImportFlow<Preview, Result>(
     if (checked && (next === "stale" || /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(failure.code))) {
       checked.isRefused = true;
     }
+    if (next === "error" && failure.uiState && !checked) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();
   }

@@ -27,6 +27,8 @@ export interface ImportKind<Preview, Result> {
   isOtherwiseNow?(preview: Preview): boolean;
   /** Folded away below the answer. */
   createNotes(): HTMLElement[];
+  /** The note that unfolds when an answer is not understood. */
+  formatHelp: HTMLDetailsElement;
   onMount?(): void;
 
   /** `isSameAnswer` says that the user's decisions are about this text. */

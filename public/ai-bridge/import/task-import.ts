@@ -24,6 +24,7 @@ function createTaskImportKind(
   onDecision: () => void,
 ): ImportKind<TaskImportPreview, TaskApplyResult> {
   const mode = createImportMode(onDecision);
+  const formatHelp = createFormatHelp();
   /** By the task's place in the answer. */
   let decisions = new Map<number, TaskDecision>();
 
@@ -59,7 +60,8 @@ function createTaskImportKind(
     keepsPreviewOnFailure: true,
     options: mode.element,
     isOtherwiseNow: ({ importMode }) => importMode !== mode.get(),
-    createNotes: () => [createFormatHelp()],
+    createNotes: () => [formatHelp],
+    formatHelp,
 
     check: (jsonText, isSameAnswer, signal) =>
       api.createTaskImportPreview(
@@ -178,7 +180,7 @@ function createReplaceImpact(impact: NonNullable<TaskImportPreview["summary"]["r
   );
 }
 
-function createFormatHelp(): HTMLElement {
+function createFormatHelp(): HTMLDetailsElement {
   const help = createDisclosure(
     "Если ответ не распознаётся",
     element(
