@@ -35,9 +35,16 @@ export function createAttachmentCommands(owner: PanelOwner, commands: DetailsCom
       session.panel.focusField("attachmentTitle", draftKey);
     },
 
+    /** The focus goes on to what has moved into the place of the removed row. */
     removeAttachment(session: Session, draftKey: string): void {
-      session.draft.attachments = session.draft.attachments.filter((entry) => entry.draftKey !== draftKey);
+      const { attachments } = session.draft;
+      const index = attachments.findIndex((entry) => entry.draftKey === draftKey);
+      const rest = attachments.filter((entry) => entry.draftKey !== draftKey);
+      session.draft.attachments = rest;
       owner.draw();
+      const next = rest[index] ?? rest.at(-1);
+      if (next) session.panel.focusField("attachmentTitle", next.draftKey);
+      else session.panel.focusAction("attachment-add-url");
     },
 
     async openLocalAttachment({ task, draft }: Session, draftKey: string): Promise<void> {

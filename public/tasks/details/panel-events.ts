@@ -55,6 +55,7 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     if (field === "projectId") linkProject(session, control as HTMLInputElement);
     if (DATE_FIELDS.includes(field as DateField)) draft.dates[field as DateField] = value || null;
     showTyped(session);
+    if (field === "attachmentTarget") owner.draw(); // the link beside it leads there too
   }
 
   function linkProject({ draft }: Session, box: HTMLInputElement): void {
@@ -88,9 +89,13 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
   listen("mousedown", (_session, _event, target) => {
     pressed = target;
   });
-  listen("click", (session, _event, target) => {
+  let clicked: HTMLElement | null = null;
+  listen("click", (session, { detail }, target) => {
     const button = target.closest<HTMLElement>("[data-task-details-action]");
     const isBeside = target === session.panel.element && pressed === target;
+    // The second press of a double click may meet the row that has moved into the place of a removed one.
+    if (detail > 1 && button !== clicked) return;
+    clicked = button;
     if (isBeside) void commands.requestClose();
     else if (button) void actions[button.dataset.taskDetailsAction ?? ""]?.(session, button.dataset);
   });

@@ -125,5 +125,9 @@ export function createPanel(isNew: boolean) {
       const row = draftKey === undefined ? "" : `[data-attachment-key="${CSS.escape(draftKey)}"]`;
       dialog.querySelector<HTMLElement>(`[data-task-details-field="${field}"]${row}`)?.focus();
     },
+
+    focusAction(action: string): void {
+      dialog.querySelector<HTMLElement>(`[data-task-details-action="${action}"]`)?.focus();
+    },
   };
 }

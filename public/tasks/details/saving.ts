@@ -100,6 +100,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       if (!task || !target || target.id === task.statusId || target.terminalType === "trash") return;
       const successMessage = `${formatTaskKey(task)} перемещён в «${target.label}».`;
       await send(session, () => commands.executeMove(task.id, target.id, {}, { successMessage }));
+      session.panel.focusField("statusId"); // the button has nothing more to do
     },
 
     /** That of a stored task is saved at once, apart from all else that is typed. */
