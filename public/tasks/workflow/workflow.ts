@@ -61,7 +61,7 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
     statusSection.append(migration.element);
     update();
     // What gets the focus is scrolled clear of the panel, beginning with the row that it is about.
-    scroller.style.scrollPaddingBottom = `calc(${migration.element.offsetHeight}px + var(--space-8))`;
+    scroller.style.setProperty("--covered", `${migration.element.offsetHeight}px`);
     findRow(statusId)?.scrollIntoView({ block: "nearest" });
     if (isByKeyboard) migration.element.querySelector<HTMLElement>("button:enabled")?.focus({ preventScroll: true });
   }
@@ -80,7 +80,7 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
   function removeMigration(): void {
     migration?.element.remove();
     migration = null;
-    scroller.style.scrollPaddingBottom = "";
+    scroller.style.removeProperty("--covered");
   }
 
   function findRow(statusId: string): HTMLElement | null {
