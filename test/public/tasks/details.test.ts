@@ -80,7 +80,7 @@ test("what is typed survives other tabs, a failed load and the end of its task",
   const [task] = (await readTasks()).tasks;
   await openTask(page, "Отчёт");
   await field(page, "title").fill("Мой отчёт");
-  await page.getByRole("button", { name: "Удалить вложение 1" }).click();
+  await page.getByRole("button", { name: "Удалить вложение 1" }).dblclick(); // which takes one away, not two
   const [first, second] = task?.attachments ?? [];
   const theirs = [first, second, { type: "url", target: "https://example.com/c" }];
   const entries = theirs.map((entry) => ({ ...entry, createdAt: undefined }));
