@@ -8,6 +8,7 @@ import type { TokenEntry } from "../token-registry.ts";
 import { type ApplicablePayload, buildCandidate } from "./candidate.ts";
 import { settleFailedApply, translateRefusal } from "./failed-apply.ts";
 import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews } from "./import-payload.ts";
+import { bindToData } from "./snapshot.ts";
 
 export interface CardsImportApplyOptions extends ApplyOptions {
   previewRegistry?: CardsPreviews;
@@ -45,9 +46,10 @@ export function createAiBridgeCardsImportApplyService({
       },
       assertAllowedInsideQueue: assertAllowed,
       onPhase,
-      preflight({ currentState }) {
+      preflight({ configChecksum, currentState: state }) {
         assertAllowed("preflight");
-        if (!binding.tasksBindingRequired || checksumValue(currentState) === binding.tasksChecksum) return;
+        if (!binding.tasksBindingRequired) return;
+        if (bindToData({ configChecksum, state }).sourceChecksum === binding.sourceChecksum) return;
         const message = "Tasks state изменился после lifecycle Preview.";
         throw new ImportApplyError("AI_CARDS_APPLY_TASKS_CHANGED", message);
       },

@@ -45,7 +45,7 @@ export function getLinkStrategy({ intendedOperation }: CardProposal): CardMappin
 }
 
 /** The card keeps its identifier, by which tasks know it. */
-export function createEffectiveCard(
+function createEffectiveCard(
   proposal: CardProposal,
   currentCard: CardRecord,
   slot: number,
@@ -71,7 +71,7 @@ export function createEffectiveCard(
   };
 }
 
-export function buildCardDiff(currentCard: CardRecord, proposedCard: CardRecord): CardDiff {
+function buildCardDiff(currentCard: CardRecord, proposedCard: CardRecord): CardDiff {
   const addedLinks = [...proposedCard.links];
   const removedLinks = currentCard.links.filter((link) => {
     const index = addedLinks.findIndex((other) => isSameLink(link, other));

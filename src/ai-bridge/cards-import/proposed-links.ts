@@ -109,7 +109,7 @@ export function readClientKey(value: unknown): string | null {
 }
 
 /** Drops what may be private in an address, and says so; an address that can't be used at all is refused by itself. */
-export function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
+function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
   const address = sanitizeHttpUrl(rawValue);
   if (!address.available) {
     const { reason } = address;
