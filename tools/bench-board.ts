@@ -29,6 +29,7 @@ const MEASURED_ROUNDS = 25;
 const STATUSES = ["backlog", "specification", "to_do", "in_progress", "ready_to_release", "release", "done"];
 const SEARCHES = ["материалы", "", "1", ""];
 
+/** None looks for an element while it is measured: that would take longer than what it does. */
 const ACTIONS: Action[] = [
   {
     name: "moving a task",
@@ -54,14 +55,17 @@ const ACTIONS: Action[] = [
   },
   {
     name: "searching",
+    begin: (page) => page.locator("[data-tasks-query-search]").focus(),
     async run(page, round) {
-      await page.fill("[data-tasks-query-search]", SEARCHES[round % SEARCHES.length] ?? "");
+      await page.keyboard.press("Control+A");
+      await page.keyboard.press("Delete");
+      await page.keyboard.insertText(SEARCHES[round % SEARCHES.length] ?? "");
       await page.waitForTimeout(200); // the board waits for more letters
     },
   },
   {
     name: "opening a task",
-    run: (page) => page.locator(".tasks-kanban-card-title").first().click(),
+    run: (page) => page.mouse.click(150, 262),
     undo: (page) => page.keyboard.press("Escape"),
   },
 ];
