@@ -77,7 +77,6 @@ function createProjectRow({ project: { id, title: name } }: ShownProject): Row<S
       color.show(
         PROJECT_COLORS.map((value) => [value, PROJECT_COLOR_LABELS[value]]),
         project.color || "gray",
-        project.detached,
       );
     },
   };
