@@ -104,9 +104,9 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     return session === null;
   }
 
-  /** Whether another task may take the panel. */
+  /** Whether another task may take the panel. What is still being saved for others only keeps it from being touched yet. */
   async function makeRoom(): Promise<boolean> {
-    if (isPending() || (session && !(await requestClose({ restoreFocus: false })))) return false;
+    if (session && !(await requestClose({ restoreFocus: false }))) return false;
     snapshot = store.getState().snapshot;
     return true;
   }

@@ -90,6 +90,16 @@ export function createPanel(isNew: boolean) {
     if (!isWaiting && document.activeElement === dialog) focusedBefore?.focus({ preventScroll: true });
   }
 
+  function focusControl(selector: string): void {
+    const control = dialog.querySelector<HTMLElement>(selector);
+    if (controls.disabled) {
+      focusedBefore = control;
+      dialog.focus({ preventScroll: true });
+    } else {
+      control?.focus();
+    }
+  }
+
   /** Follows every key typed: all else is drawn only when something but the text has changed. */
   function updateButtons(editing: Editing): void {
     shown = { ...shown, ...editing };
@@ -123,11 +133,11 @@ export function createPanel(isNew: boolean) {
 
     focusField(field: string, draftKey?: string): void {
       const row = draftKey === undefined ? "" : `[data-attachment-key="${CSS.escape(draftKey)}"]`;
-      dialog.querySelector<HTMLElement>(`[data-task-details-field="${field}"]${row}`)?.focus();
+      focusControl(`[data-task-details-field="${field}"]${row}`);
     },
 
     focusAction(action: string): void {
-      dialog.querySelector<HTMLElement>(`[data-task-details-action="${action}"]`)?.focus();
+      focusControl(`[data-task-details-action="${action}"]`);
     },
   };
 }

@@ -27,17 +27,29 @@ export interface SettingsForm {
  */
 export function createSettingsForm(
   name: string,
-  { store, redraw }: WorkflowTools,
+  { redraw }: WorkflowTools,
   save: () => Promise<boolean>,
   ...content: Child[]
 ): SettingsForm {
   const changed = new Set<EventTarget>();
+  /** Since the last press: what is typed while the form is being saved is still to be saved. */
+  const changedSince = new Set<EventTarget>();
+  let isSaving = false;
   const form = element("form", { "data-workflow-form": name }, ...content);
-  form.addEventListener("input", ({ target }) => target && changed.add(target));
+  form.addEventListener("input", ({ target }) => {
+    if (!target) return;
+    changed.add(target);
+    changedSince.add(target);
+  });
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
-    if (store.getState().mutation.pending || !(await save())) return;
-    changed.clear();
+    if (isSaving) return; // a second press would save the same again; other forms wait their turn behind this one
+    isSaving = true;
+    changedSince.clear();
+    const isSaved = await save();
+    isSaving = false;
+    if (!isSaved) return;
+    for (const control of changed) if (!changedSince.has(control)) changed.delete(control);
     redraw();
   });
   return {
