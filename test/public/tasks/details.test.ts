@@ -73,6 +73,27 @@ test("a new task is written where it was begun, and goes on as a saved one", asy
   assert.equal((await readTasks()).tasks[0]?.statusId, "status_done");
 });
 
+test("a task opens while another is still being saved, and can be edited then", async (context) => {
+  const { page } = await openBoard(context, { tasks: [{ title: "Первый" }, { title: "Второй" }] });
+  let finish = () => {};
+  await page.route("**/move", async (route) => {
+    await new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    await route.continue();
+  });
+  const sent = page.waitForRequest("**/move");
+  await page.evaluate(() => {
+    const { tasks } = TamselTasks.store.getState().snapshot;
+    void TamselTasks.actions.executeMove(tasks[0]?.id ?? "", "status_done");
+  });
+  await sent;
+  await openTask(page, "Второй");
+  await page.getByText("Сохраняем изменения…").waitFor();
+  finish();
+  await page.waitForSelector("[data-task-details-field=title]:focus");
+});
+
 test("what is typed survives other tabs, a failed load and the end of its task", async (context) => {
   const attachments = ["a", "b"].map((name) => ({ type: "url", title: name, target: `https://example.com/${name}` }));
   const board = await openBoard(context, { tasks: [{ title: "Отчёт", description: "Старое", attachments }] });
