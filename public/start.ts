@@ -22,7 +22,7 @@ import { createRuntime, type RestoreResult } from "./runtime/runtime.ts";
 import { createTasksApi } from "./tasks/api.ts";
 import { createTracker } from "./tasks/tracker.ts";
 import { clearFatalError } from "./ui/fatal-error.ts";
-import { hideScreen, showScreen } from "./ui/screens.ts";
+import { hideScreen, isScreenShown, showScreen } from "./ui/screens.ts";
 
 const RESTORE_CHECK_MS = 2000;
 
@@ -77,6 +77,8 @@ async function startPage(page: Neighbours & { recovery: RecoveryCenter }): Promi
     // its restore has just been confirmed.
     if (recovery.isOpen() && !recovery.isMandatory() && !restored) return;
     recovery.exitMandatory();
+    // So does whoever is at work on the board or in the AI bridge, when only the server was started anew.
+    if (isScreenShown("tasksScreen") || isScreenShown("aiBridgeScreen")) return;
     showScreen("dashboardScreen");
     announceDashboard();
   }

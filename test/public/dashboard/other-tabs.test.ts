@@ -70,6 +70,19 @@ test("a restore is on the screen at once, also one that another tab has made", a
   assert.equal(readConfig().appTitle, "Дальше");
 });
 
+test("whoever works on the board stays there when the server was started anew", async (context) => {
+  const { page } = await openDashboard(context);
+  await page.getByRole("button", { name: "Открыть Kanban" }).click();
+  await page.route("**/api/health", async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, json: { ...(await response.json()), startedAt: "2030-01-01T00:00:00.000Z" } });
+  });
+  await lookAgain(page);
+  await page.waitForFunction(() => TamselRuntime.getState().health?.startedAt.startsWith("2030"));
+  await page.waitForFunction(() => TamselRuntime.getState().phase === "ready");
+  assert.ok(await page.isVisible("#tasksScreen"));
+});
+
 test("a name that another tab's save has overtaken stands in its field again", async (context) => {
   const config = { workspaces: [{ title: "Работа" }] };
   const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, config);
