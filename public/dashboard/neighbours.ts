@@ -12,7 +12,7 @@ export interface Neighbours {
   runtime: Runtime;
   capabilities: Capabilities;
   tasks: TaskScreens;
-  aiBridge: Pick<AiBridge, "open" | "isOpen">;
+  aiBridge: Pick<AiBridge, "open">;
   recovery: Pick<RecoveryCenter, "open">;
   tours: Tours;
 }

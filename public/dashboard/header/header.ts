@@ -1,6 +1,5 @@
 import { labelButton, setPressed } from "../../ui/buttons.ts";
 import { showIcon } from "../../ui/icons.ts";
-import { showNotification } from "../../ui/notifications.ts";
 import { setupThemeToggle } from "../../ui/theme.ts";
 import { cancelEditMode, markCancelling, toggleEditMode } from "../edit-mode.ts";
 import { page } from "../neighbours.ts";
@@ -18,8 +17,13 @@ export function setUpHeader(): void {
   for (const button of displayModeButtons()) button.addEventListener("click", () => chooseDisplayMode(button));
   setupThemeToggle();
   control("appTitleEditButton")?.addEventListener("click", editAppTitle);
-  control("restoreBackupHeaderButton")?.addEventListener("click", openRecoveryCenter);
-  control("aiBridgeLauncher")?.addEventListener("click", openAiBridge);
+  control("restoreBackupHeaderButton")?.addEventListener("click", (event) =>
+    page.recovery.open(event.currentTarget as HTMLElement),
+  );
+  control("aiBridgeLauncher")?.addEventListener(
+    "click",
+    (event) => void page.aiBridge.open(event.currentTarget as HTMLElement),
+  );
   control("refreshFaviconsButton")?.addEventListener("click", () => void refreshAll());
   control("onboardingReplayButton")?.addEventListener("click", replayTour);
   dashboard.displayMode = loadDisplayMode();
@@ -67,25 +71,6 @@ function drawDisplayMode(): void {
   document.body.classList.toggle("display-large", displayMode === "large");
   document.body.classList.toggle("display-compact", displayMode === "compact");
   for (const button of displayModeButtons()) setPressed(button, button.dataset.displayMode === displayMode);
-}
-
-function openRecoveryCenter(event: MouseEvent): void {
-  if (page.recovery.open(event.currentTarget as HTMLElement)) return;
-  showNotification({
-    type: "error",
-    title: "Recovery Center не загрузился",
-    message: "Обновите страницу и проверьте модули интерфейса Recovery Center.",
-  });
-}
-
-function openAiBridge(): void {
-  void page.aiBridge.open(control("aiBridgeLauncher"));
-  if (page.aiBridge.isOpen()) return; // there it tells of its own failures
-  showNotification({
-    type: "warning",
-    title: "AI Bridge недоступен",
-    message: "Проверьте режим запуска и модули интерфейса AI Bridge.",
-  });
 }
 
 function replayTour(event: MouseEvent): void {
