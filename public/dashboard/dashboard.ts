@@ -4,6 +4,7 @@ import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { isScreenShown, prepareScreen, screenElement } from "../ui/screens.ts";
+import { watchTrouble } from "../ui/status-line.ts";
 import { catchUp } from "./catch-up.ts";
 import { leaveEditMode } from "./edit-mode.ts";
 import { setUpHeader, updateHeaderControls } from "./header/header.ts";
@@ -11,6 +12,7 @@ import { drawDashboard } from "./layout.ts";
 import { updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
+import { findUnsavedChange } from "./saving.ts";
 import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
@@ -24,6 +26,7 @@ export function setUpDashboard(neighbours: Neighbours): void {
   joinNeighbours(neighbours);
   drawWith(drawDashboard);
   setUpHeader();
+  watchTrouble(findUnsavedChange);
   updateHeaderControls();
   neighbours.capabilities.subscribe(updateHeaderControls);
   prepareScreen("dashboardScreen", () => {

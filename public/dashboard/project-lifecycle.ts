@@ -7,7 +7,7 @@ import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
-import { saveQueue } from "./saving.ts";
+import { saveLeftovers, saveQueue } from "./saving.ts";
 import { resetEditingState } from "./state.ts";
 
 export interface LifecycleTexts {
@@ -26,6 +26,7 @@ export async function changeProjects(
   texts: LifecycleTexts,
   dialog: LifecycleDialogTexts,
 ): Promise<boolean> {
+  await saveLeftovers();
   showStatus(texts.analysing, "loading", 0);
   try {
     let isApplied = false;

@@ -11,6 +11,23 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 
 export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig });
 
+const FAILURE_TEXT = "Ошибка сохранения";
+let hasFailed = false;
+
+/** What the status line has to say for as long as a change stands on this page alone. */
+export function findUnsavedChange(): string | null {
+  return hasFailed && hasUnsavedChange() ? FAILURE_TEXT : null;
+}
+
+function hasUnsavedChange(): boolean {
+  return dashboard.currentConfig !== dashboard.lastAuthoritativeConfig;
+}
+
+/** Another try for what a failed save has left here: the document that is about to be loaded would take its place. */
+export async function saveLeftovers(): Promise<void> {
+  if (hasUnsavedChange()) await saveAndRender("Изменения сохранены", () => {});
+}
+
 export interface SaveOptions {
   /** A failed save takes the change back. Without it the change stays, and goes out with the next save. */
   undoOnFailure?: boolean;
@@ -32,7 +49,9 @@ export async function saveAndRender(
   showStatus("Сохраняю изменения...", "loading", 0);
   try {
     await saved;
+    hasFailed = false;
   } catch (error) {
+    hasFailed = true;
     showSaveFailure(error, drawFirst);
     throw error;
   }
@@ -58,7 +77,5 @@ function showSaveFailure(error: unknown, isDrawn: boolean): void {
     return;
   }
   if (isDrawn) render();
-  // What is kept on the page alone must not look saved once the message has gone.
-  const isKept = dashboard.currentConfig !== dashboard.lastAuthoritativeConfig;
-  showStatus("Ошибка сохранения", "error", isKept ? 0 : 3600);
+  showStatus(FAILURE_TEXT, "error", 3600);
 }

@@ -3,6 +3,12 @@ export type StatusType = "info" | "success" | "warning" | "error" | "loading";
 const STATUS_BASE_TEXT = "локальная панель · v1.1.1";
 
 let resetTimer = 0;
+let findTrouble: () => string | null = () => null;
+
+/** Lets the line return after each message to what is still wrong, instead of to its usual words. */
+export function watchTrouble(find: () => string | null): void {
+  findTrouble = find;
+}
 
 /** Says on the header's status line what the program is doing. With a duration of 0 it stays until the next message. */
 export function showStatus(text: string, type: StatusType = "info", duration = 2200): void {
@@ -10,7 +16,12 @@ export function showStatus(text: string, type: StatusType = "info", duration = 2
   if (!line) return;
   clearTimeout(resetTimer);
   show(line, text, type);
-  if (duration > 0) resetTimer = window.setTimeout(() => show(line, STATUS_BASE_TEXT, "info"), duration);
+  if (duration > 0) resetTimer = window.setTimeout(() => rest(line), duration);
+}
+
+function rest(line: Element): void {
+  const trouble = findTrouble();
+  show(line, trouble ?? STATUS_BASE_TEXT, trouble ? "error" : "info");
 }
 
 function show(line: Element, text: string, type: StatusType): void {

@@ -5,6 +5,7 @@ import { reloadConfig, updateTasks } from "../loading.ts";
 import { page } from "../neighbours.ts";
 import { render } from "../render.ts";
 import { type FaviconRefresh, refreshFaviconCache } from "../requests.ts";
+import { saveLeftovers } from "../saving.ts";
 import { dashboard } from "../state.ts";
 
 let isRefreshing = false;
@@ -17,7 +18,7 @@ export async function refreshAll(): Promise<void> {
   updateRefreshButton();
   showStatus("Обновляю конфиг, задачи и иконки...", "loading", 0);
   try {
-    const [config, tasks] = await Promise.allSettled([reloadConfig(), updateTasks()]);
+    const [config, tasks] = await Promise.allSettled([saveLeftovers().then(reloadConfig), updateTasks()]);
     const [favicons] = await Promise.allSettled([refreshFavicons()]);
     showOutcome({ конфиг: config, задачи: tasks, иконки: favicons }, favicons);
   } finally {

@@ -72,7 +72,14 @@ test("a card's title, icon and project status are edited in place", async (conte
   await page.keyboard.press("Enter");
   await heading.waitFor({ state: "detached" });
   await page.clock.runFor(10_000);
+  await page.click("#themeLightButton");
+  await page.clock.runFor(10_000);
   assert.equal(await page.locator(".status").innerText(), "Ошибка сохранения");
+  // What is loaded next doesn't take its place: it is saved before.
+  await page.unroute("**/api/config");
+  await page.click("#refreshFaviconsButton");
+  await page.getByText("Конфиг и задачи обновлены").waitFor();
+  assert.equal(stored()?.title, "Не сохранено");
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
   // What didn't change was left alone all the while.
   assert.ok(await lastLink?.evaluate((row) => row.parentElement && row.parentElement.scrollTop > 0));
