@@ -35,7 +35,7 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
     capabilities,
     getHealth: api.getHealth,
     // An open recovery center says itself what it waits for and what went wrong.
-    showPanel: (panel) => showRuntimePanel(recovery.isOpen() ? null : panel),
+    showPanel: (panel) => showRuntimePanel(recovery.isOpen() ? null : panel, () => recovery.open()),
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
   const tours = createDefaultApi();
@@ -56,9 +56,13 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
 
   /** Somebody else may have changed the data meanwhile, and a check that failed has left the page without a screen. */
   function returnToDashboard(): void {
-    announceDashboard();
-    if (runtime.getState().phase === "error") void runtime.retry();
-    else void catchUp();
+    if (runtime.getState().phase === "error") {
+      hideScreen(); // there is nothing to show yet
+      void runtime.retry();
+    } else {
+      announceDashboard();
+      void catchUp();
+    }
   }
 }
 

@@ -11,12 +11,14 @@ export interface RuntimePanel {
   primaryState?: string | null;
   /** Gives the panel a control that tries again. */
   onRetry?(): void;
+  /** The server is there, but can't give the data: trying again may never help. */
+  isDataFault?: boolean;
 }
 
 let unblockPage: (() => void) | null = null;
 
 /** Says on the page's first screen what the start or a change of mode waits for; null hides that screen. */
-export function showRuntimePanel(panel: RuntimePanel | null): void {
+export function showRuntimePanel(panel: RuntimePanel | null, openRecoveryCenter?: () => void): void {
   const screen = document.getElementById("runtimeScreen");
   if (!screen) return;
   screen.hidden = panel === null;
@@ -36,17 +38,22 @@ export function showRuntimePanel(panel: RuntimePanel | null): void {
     element("h1", { class: "screen-title" }, panel.title),
     element("p", { class: "section-text" }, panel.message),
     ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
-    ...(panel.onRetry ? [createRetryButton(panel.onRetry)] : []),
+    panel.onRetry ? createWaysOn(panel.onRetry, panel.isDataFault ? openRecoveryCenter : undefined) : "",
   );
   if (isError) unblockPage = blockPageBehind(screen);
   if (document.activeElement === document.body) screen.querySelector("button")?.focus(); // there is nothing else to use
 }
 
-function createRetryButton(onRetry: () => void): HTMLButtonElement {
-  const button = createButton("button button-primary", "Проверить снова");
-  button.addEventListener("click", () => {
-    button.disabled = true;
+function createWaysOn(onRetry: () => void, openRecoveryCenter?: () => void): HTMLElement {
+  const retry = createButton(openRecoveryCenter ? "button" : "button button-primary", "Проверить снова");
+  retry.addEventListener("click", () => {
+    retry.disabled = true;
     onRetry();
   });
-  return button;
+  const recovery = openRecoveryCenter && createButton("button button-primary", "Открыть Recovery Center");
+  recovery?.addEventListener("click", () => {
+    showRuntimePanel(null); // it closes the page behind it
+    openRecoveryCenter?.();
+  });
+  return element("div", { class: "actions" }, recovery, retry);
 }

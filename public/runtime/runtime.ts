@@ -163,6 +163,7 @@ export function createRuntime(around: RuntimeSurroundings) {
     showFailure(error, {
       title: "Не удалось проверить состояние Quillet",
       message: getErrorMessage(error, "Health API недоступен. Обычный интерфейс не запущен для защиты данных."),
+      isDataFault: isPlainObject(error) && Number(error.status) > 0,
     });
   }
 
