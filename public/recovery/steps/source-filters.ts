@@ -37,8 +37,8 @@ export function createSourceFilters() {
     spellcheck: "false",
     "data-recovery-filter": "search",
   });
-  const type = createChoice("query", { "data-recovery-filter": "type" });
-  const status = createChoice("query", { "data-recovery-filter": "status" });
+  const type = createChoice("recovery", { "data-recovery-filter": "type" });
+  const status = createChoice("recovery", { "data-recovery-filter": "status" });
   const boxes = BOXES.map(([name, label]) => {
     const row = createCheckbox(label, false);
     const box = row.querySelector("input") as HTMLInputElement;
