@@ -105,6 +105,9 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
     "wizard-status"() {
       recoveryTours.suspend("navigation");
       state.notice = null;
+      // A comparison that is held, or waited for, would bring the user back to itself.
+      loading.cancelPreview();
+      dropPreview(state);
       state.wizardStep = 1;
       view.show("recovery-state-summary");
     },
