@@ -32,6 +32,7 @@ export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tou
 
     /** Before the screen changes: a tour must not point at what is about to go. */
     prepare(): void {
+      if (isRestoreRunning(state)) startsByItself = false;
       const screenId = getRecoveryOnboardingScreenId(state);
       if (screenId === announced && isRecoveryOnboardingReady(state)) return;
       suspend(state.applying || isRestoreRunning(state) ? "operation" : "state-change");
