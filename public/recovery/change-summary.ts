@@ -5,7 +5,12 @@ export interface ChangeSummary {
   removed: number;
   changed: number;
   total: number;
+  /** Data that can't be read are compared with nothing: what a copy lacks of them is not counted. */
+  hidesLosses: boolean;
 }
+
+export const HIDDEN_LOSSES =
+  "Часть текущих данных не читается, поэтому не видно, чего из них нет в копии. Чем новее копия, тем меньше потеряется.";
 
 /** The lists of what a restore would change, under their titles. A copy without tasks has the first two only. */
 export function getEntityDeltas({ changes }: RecoveryPreview) {
@@ -38,16 +43,24 @@ export function getPreviewChangeSummary(preview: RecoveryPreview): ChangeSummary
   const added = sum(({ addedCount }) => addedCount);
   const removed = sum(({ removedCount }) => removedCount);
   const changed = sum(({ changedCount }) => changedCount) + (preview.changes.tasks?.settings.changed ? 1 : 0);
-  return { added, removed, changed, total: added + removed + changed };
+  const { tasks } = preview.changes;
+  const hidesLosses = preview.currentState.config.metrics === null || tasks?.revision.current === null;
+  return { added, removed, changed, total: added + removed + changed, hidesLosses };
+}
+
+export function formatRemoved({ removed, hidesLosses }: ChangeSummary): string {
+  if (!hidesLosses) return String(removed);
+  return removed > 0 ? `не меньше ${removed}` : "неизвестно сколько";
 }
 
 /** The same in words, for the last question. */
 export function getPreviewSummaryLines(preview: RecoveryPreview): string[] {
   const { config, tasks } = preview.target;
-  const { added, removed, changed } = getPreviewChangeSummary(preview);
+  const summary = getPreviewChangeSummary(preview);
+  const { added, removed, changed } = summary;
   return [
     `После восстановления: рабочих пространств — ${config.workspaceCount}, проектов — ${config.projectCount}, задач — ${tasks?.taskCount ?? "—"}`,
-    `Изменения: добавится — ${added}, изменится — ${changed}, удалится — ${removed}`,
+    `Изменения: добавится — ${added}, изменится — ${changed}, удалится — ${formatRemoved(summary)}`,
     ...(removed > 0 ? [`Из текущего состояния исчезнет элементов: ${removed}`] : []),
   ];
 }

@@ -9,7 +9,12 @@ import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { openModal } from "../../ui/modal.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
-import { getPreviewChangeSummary, getPreviewSummaryLines } from "../change-summary.ts";
+import {
+  type ChangeSummary,
+  getPreviewChangeSummary,
+  getPreviewSummaryLines,
+  HIDDEN_LOSSES,
+} from "../change-summary.ts";
 import { createProtectionLine, createTechnicalDetails } from "../panels.ts";
 import { formatReason } from "../texts.ts";
 
@@ -67,7 +72,7 @@ function createQuestion(preview: RecoveryPreview, footer: HTMLElement[]): HTMLEl
       element(
         "div",
         { class: "dialog-content" },
-        createCaution(getPreviewChangeSummary(preview).removed),
+        createCaution(getPreviewChangeSummary(preview)),
         element(
           "dl",
           { class: "facts" },
@@ -106,10 +111,11 @@ function describeByText(dialog: HTMLElement): void {
   }
 }
 
-function createCaution(removed: number): HTMLElement {
+function createCaution({ removed, hidesLosses }: ChangeSummary): HTMLElement {
+  const losesData = removed > 0 || hidesLosses;
   return element(
     "div",
-    { class: "plate", "data-tone": removed > 0 ? "red" : "amber", role: removed > 0 ? "alert" : "status" },
+    { class: "plate", "data-tone": losesData ? "red" : "amber", role: losesData ? "alert" : "status" },
     icon("!"),
     element("h3", {}, "Сейчас данные ещё не изменены"),
     element(
@@ -123,6 +129,7 @@ function createCaution(removed: number): HTMLElement {
         { class: "plate-loss" },
         `В выбранной копии отсутствует элементов из текущего состояния: ${removed}. Они будут удалены при замене.`,
       ),
+    hidesLosses && element("p", { class: "plate-loss" }, HIDDEN_LOSSES),
   );
 }
 

@@ -7,7 +7,7 @@ import { type Child, element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
-import { getPreviewChangeSummary } from "../change-summary.ts";
+import { type ChangeSummary, formatRemoved, getPreviewChangeSummary, HIDDEN_LOSSES } from "../change-summary.ts";
 import {
   createActions,
   createBadge,
@@ -159,14 +159,17 @@ function createReadinessBadge({ apply, legacy }: RecoveryPreview): HTMLElement {
 
 /** That nothing has happened yet, how much would, and what to do next. */
 function createSafetySummary(preview: RecoveryPreview): HTMLElement {
-  const { added, removed, changed, total } = getPreviewChangeSummary(preview);
+  const changes = getPreviewChangeSummary(preview);
+  const { added, changed, total } = changes;
+  const losesData = changes.removed > 0 || changes.hidesLosses;
+  const removed = `удалится: ${formatRemoved(changes)}`;
   const isReady = preview.apply.available;
-  const tone: Tone = removed > 0 ? "danger" : preview.warnings.length > 0 || !isReady ? "warning" : "success";
+  const tone: Tone = losesData ? "danger" : preview.warnings.length > 0 || !isReady ? "warning" : "success";
   const summary = createStatusPanel({
     glyph: "i",
     headingTag: "h3",
     title: "Текущие данные ещё не изменены",
-    message: describeSafety(removed, total, isReady),
+    message: describeSafety(changes, isReady),
     content: [
       element(
         "dl",
@@ -175,11 +178,7 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
           "После восстановления",
           ...(total === 0
             ? ["Изменений не найдено"]
-            : [
-                `Добавится: ${added} · `,
-                removed > 0 ? element("b", {}, `удалится: ${removed}`) : `удалится: ${removed}`,
-                ` · изменится: ${changed}`,
-              ]),
+            : [`Добавится: ${added} · `, losesData ? element("b", {}, removed) : removed, ` · изменится: ${changed}`]),
         ),
         createFact(
           "Безопасный следующий шаг",
@@ -192,7 +191,7 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
   });
   summary.classList.add("preview-summary");
   setAttributes(summary, {
-    role: removed > 0 ? "alert" : "status",
+    role: losesData ? "alert" : "status",
     "data-tone": TONE_COLORS[tone],
     "data-onboarding-id": "recovery-preview-safety",
   });
@@ -202,7 +201,8 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
 const createFact = (label: string, ...value: Child[]) =>
   element("div", {}, element("dt", {}, label), element("dd", {}, ...value));
 
-function describeSafety(removed: number, total: number, isReady: boolean): string {
+function describeSafety({ removed, total, hidesLosses }: ChangeSummary, isReady: boolean): string {
+  if (hidesLosses) return HIDDEN_LOSSES;
   if (removed > 0) {
     return "В будущем результате есть удаления. Перед подтверждением внимательно проверьте красные разделы ниже.";
   }
