@@ -39,7 +39,7 @@ test("an earlier copy brings its data back, and the next change builds on them",
   const { page, readConfig } = await openRenamed(context);
   await openSources(page);
   await press(page, /^Проверить будущие изменения/);
-  await page.getByText("Текущие данные ещё не изменены").waitFor();
+  await page.getByRole("heading", { name: "Текущие данные ещё не изменены" }).waitFor();
 
   // The question is left by Escape, and the center stays on its comparison.
   await press(page, "Перейти к подтверждению восстановления");
@@ -107,6 +107,30 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await goOn(/Да, начать/);
   await page.waitForSelector("#dashboardScreen:not([hidden])");
   await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor();
+});
+
+test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
+  const { page, errors, program } = await openRenamed(context);
+  fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
+  await page.clock.install();
+  await page.reload();
+  const openRecovery = page.getByRole("button", { name: "Открыть Recovery Center" });
+  while (!(await openRecovery.isVisible())) await page.clock.runFor(1000); // the start tries again by itself first
+  assert.match(errors.splice(0).join(), /50[03]/);
+  await openRecovery.click();
+
+  await press(page, "Выбрать резервную копию");
+  await press(page, /^Проверить будущие изменения/);
+  await page.getByText("удалится: неизвестно сколько").waitFor();
+  await press(page, "Выбрать другую копию");
+  await press(page, "К состоянию данных");
+  await page.getByRole("heading", { name: "Обнаружено состояние, требующее внимания" }).waitFor();
+
+  await press(page, "Выбрать резервную копию");
+  await press(page, /^Проверить будущие изменения/);
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  errors.splice(0);
 });
 
 test("a copy of the settings alone asks what becomes of projects that it lacks", async (context) => {
