@@ -5,9 +5,10 @@ import { startProgram } from "../src/program.ts";
 import { openPage } from "./browser.ts";
 
 test("the page starts with less than 150 KiB of scripts and styles", async (t) => {
+  const { page } = await openPage(t, "about:blank"); // first, so that it closes before its server ends
   const { url, stop } = await startProgram();
   t.after(stop);
-  const { page } = await openPage(t, url);
+  await page.goto(url);
   const loaded = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
   const own = loaded.filter((address) => /\.(js|css)$/.test(address));
   const sizes = await Promise.all(
