@@ -116,7 +116,12 @@ export function ensureFolder(folder: string): void {
   if (disk.stat(folder)?.isFolder) return;
   const parent = path.dirname(folder);
   if (parent !== folder) ensureFolder(parent);
-  disk.makeFolder(folder);
+  try {
+    disk.makeFolder(folder);
+  } catch (error) {
+    // Another program that starts at the same moment may have made it.
+    if (!disk.stat(folder)?.isFolder) throw error;
+  }
   disk.flushFolder(parent);
 }
 

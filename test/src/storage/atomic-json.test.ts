@@ -4,6 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { after, test } from "node:test";
 import {
+  ensureFolder,
   readJsonFile,
   readTextIfExists,
   removeFolderWithRetries,
@@ -91,6 +92,19 @@ test("a write that fails for good leaves the old text and no temporary file", ()
       [],
     );
   }
+});
+
+test("a folder may be made by another program at the same moment", () => {
+  const restoreDisk = replaceDisk((real) => ({
+    ...real,
+    makeFolder(made) {
+      fs.mkdirSync(made);
+      real.makeFolder(made);
+    },
+  }));
+  ensureFolder(path.join(folder, "both", "make"));
+  restoreDisk();
+  assert.ok(fs.existsSync(path.join(folder, "both", "make")));
 });
 
 test("the waits between attempts grow", () => {
