@@ -45,7 +45,8 @@ const UNPROTECTED: Notice = {
   title: "Восстановление безопасно остановлено",
   message: "Quillet не смог создать обязательную защитную копию и поэтому не начал замену данных.",
   dataState: "Текущие данные не изменены этой попыткой.",
-  nextStep: "Устраните причину, затем подготовьте новое сравнение. Само восстановление автоматически не повторится.",
+  nextStep:
+    "Устраните причину, перезапустите Quillet, затем подготовьте новое сравнение. Само восстановление автоматически не повторится.",
   details: null,
   action: "retry-preview",
 };
@@ -72,9 +73,10 @@ const BY_CODE: Readonly<Record<string, Notice>> = {
 /** For a restore that the server refused or did not answer. */
 export function createOperationNotice({ code, message, details }: TasksApiError): Notice {
   const notice = ownMember(BY_CODE, code) ?? UNKNOWN;
-  const reasons = (details as { reasons?: unknown } | null)?.reasons;
-  const codeAndMessage = [code, message].filter(Boolean).join(" · ");
-  if (notice !== STALE_PREVIEW) return { ...notice, details: codeAndMessage };
+  const { reasons, protectionError } = (details ?? {}) as { reasons?: unknown; protectionError?: unknown };
+  if (notice !== STALE_PREVIEW) {
+    return { ...notice, details: [code, message, protectionError].filter(Boolean).join(" · ") };
+  }
   return { ...notice, details: Array.isArray(reasons) ? reasons.join(", ") : code };
 }
 

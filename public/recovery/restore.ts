@@ -78,10 +78,11 @@ export function createRestore({ state, view, tours, loading, runtime, api }: Res
     state.preview = null;
     state.previewError = null;
     notify({ type: notice.tone === "danger" ? "error" : "warning", title: notice.title, message: notice.message });
-    if (error.isRecoveryStateUncertain) await readHealth("recovery-apply-failure");
+    const isUnknown = notice.action === "reload-authoritative";
+    if (!isUnknown) await readHealth("recovery-apply-failure"); // a refused restore may have closed the gate too
     state.applying = false;
     state.notice = notice;
-    if (notice.action === "reload-authoritative") await checkOutcome();
+    if (isUnknown) await checkOutcome();
     else view.show("recovery-result-summary");
   }
 

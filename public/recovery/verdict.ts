@@ -122,10 +122,17 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
     title,
     message,
     dataState: "Данные не удалены. Обычная работа временно приостановлена для их защиты.",
-    nextStep: hasRecoverySources(state)
-      ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
-      : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.",
+    nextStep: getRecoveryNextStep(state),
   };
+}
+
+function getRecoveryNextStep(state: RecoveryState): string {
+  if (!hasCapability(state, "recoveryApply")) {
+    return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
+  }
+  return hasRecoverySources(state)
+    ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
+    : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
 }
 
 function hasProblem({ currentState, transactions }: RecoveryOverview): boolean {

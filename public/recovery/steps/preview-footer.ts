@@ -1,9 +1,10 @@
 import type { RecoveryPreview } from "../../../model/recovery.ts";
 import { element } from "../../ui/element.ts";
 import { createActionButton } from "../actions.ts";
+import { canApply, hasCapability, type RecoveryState } from "../state.ts";
 
 /** How long the comparison holds, and the way on. */
-export function createPreviewFooter(preview: RecoveryPreview, isApplicable: boolean): HTMLElement {
+export function createPreviewFooter(state: RecoveryState, preview: RecoveryPreview): HTMLElement {
   const { apply, legacy, previewExpiresAt } = preview;
   const missing = legacy?.resolutionsRequired ? "Сначала разрешите связи проектов" : "Применение недоступно";
   return element(
@@ -25,14 +26,14 @@ export function createPreviewFooter(preview: RecoveryPreview, isApplicable: bool
       element(
         "p",
         { class: "field-hint" },
-        apply.available
+        apply.available && hasCapability(state, "recoveryApply")
           ? "Следующее действие откроет подтверждение. Данные пока не изменятся."
           : "Подтверждение недоступно, пока Quillet не разрешит восстановление.",
       ),
       createActionButton("retry-preview", "Подготовить сравнение заново"),
       createActionButton("apply", "Перейти к подтверждению восстановления", {
         primary: true,
-        disabled: !isApplicable,
+        disabled: !canApply(state),
       }),
     ),
   );

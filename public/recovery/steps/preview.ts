@@ -130,7 +130,7 @@ function createPreview(state: RecoveryState, preview: RecoveryPreview): HTMLElem
     createComparison(preview),
     createChanges(preview),
     createWarnings(preview.warnings),
-    createPreviewFooter(preview, canApply(state)),
+    createPreviewFooter(state, preview),
   );
 }
 
