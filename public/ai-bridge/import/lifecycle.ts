@@ -1,6 +1,6 @@
 import type { CardsLifecyclePreview, LifecycleResolution } from "../../../model/ai-bridge/cards-import.ts";
 import { createChoice } from "../../ui/choice.ts";
-import { element } from "../../ui/element.ts";
+import { element, setAttributes } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { createListTitle } from "./preview-view.ts";
 
@@ -56,8 +56,8 @@ function createProject(
     const isReplaced = decision.action === "replace";
     action.show(ACTIONS, decision.action);
     replacement.show([["", "Проект для замены"], ...options], decision.replacementProjectRef, !isReplaced);
-    const isMissing = decision.action === "" || (isReplaced && !decision.replacementProjectRef);
-    (isReplaced ? replacement : action).select.setAttribute("aria-invalid", String(isMissing));
+    setAttributes(action.select, { "aria-invalid": decision.action === "" });
+    setAttributes(replacement.select, { "aria-invalid": isReplaced && !decision.replacementProjectRef });
   };
   action.select.addEventListener("change", () => {
     decision.action = action.select.value as ProjectDecision["action"];
