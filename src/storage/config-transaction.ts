@@ -1,5 +1,6 @@
 import type { JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { disk } from "./disk.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
@@ -49,6 +50,7 @@ export function runConfigTransaction(options: ConfigTransactionOptions): unknown
     options.onPhase?.(phase, context);
   };
 
+  disk.flushFolder(transactionFolder);
   options.onPhase?.("prepared", context);
   writeTextAtomic(targetPath, nextText, { transactionId });
   enterPhase("config_committed");

@@ -98,9 +98,9 @@ export type WriteCopies = (
 ) => TransactionCopies;
 
 /**
- * Makes the folder of a transaction: its copies, then the journal that names them. From here on the targets may change,
- * so the copies' names must last before the journal's does, and the journal's name before this returns: a start must
- * never find one without the other.
+ * Makes the folder of a transaction: its copies, then the journal that names them. The copies' names last before the
+ * journal's does, so that a start never finds it without them. The caller makes the journal's own name last before it
+ * changes a target: by then a start would finish the change, so a failure must be settled, not only told.
  */
 export function prepareTransaction<Journal extends TransactionJournal>(
   dataFolder: string,
@@ -118,7 +118,7 @@ export function prepareTransaction<Journal extends TransactionJournal>(
     const writeCopies: WriteCopies = (previous, next) => ({ previous: writeCopy(previous), next: writeCopy(next) });
     const journal = createJournal(writeCopies, new Date().toISOString());
     disk.flushFolder(transactionFolder);
-    writeJsonAtomic(path.join(transactionFolder, JOURNAL_FILE_NAME), journal, { transactionId });
+    writeJsonAtomic(path.join(transactionFolder, JOURNAL_FILE_NAME), journal, { transactionId, lasting: false });
     return { transactionFolder, journal };
   } catch (error) {
     // What a failed preparation leaves is of no use, and would take the last space of a disk that is full.

@@ -64,6 +64,7 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
 } {
   const context = createPreparedConfigTasksTransaction(options);
   try {
+    disk.flushFolder(context.transactionFolder);
     options.onPhase?.("prepared", context);
     commitNextPair(context, options.onPhase);
   } catch (error) {
@@ -208,6 +209,7 @@ function dropNeedlessJournal(context: CoordinatedTransactionContext): keyof Tran
     disk.flushFolder(dataFolder);
     // A journal that stayed would be carried out at the next start, over whatever has changed since.
     removeFileWithRetries(path.join(transactionFolder, JOURNAL_FILE_NAME));
+    disk.flushFolder(transactionFolder);
   } catch {
     return null;
   }

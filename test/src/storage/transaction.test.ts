@@ -116,6 +116,21 @@ test("a rollback that fails too is told with the first failure, and its journal 
   assert.deepEqual([journal.phase, journal.rollbackReason], ["rollback_started", "ENOSPC"]);
 });
 
+test("a failure that leaves a change for the next start to make is told as unsettled", () => {
+  const refuse = (action: (target: string) => void) => (target: string) => {
+    if (disk.stat("/data/transactions/txn_dead/transaction.json")) throw Object.assign(new Error(), { code: "EIO" });
+    action(target);
+  };
+  const restoreDisk = replaceDisk((real) => {
+    return { ...real, flushFolder: refuse(real.flushFolder), remove: refuse(real.remove) };
+  });
+  assert.throws(
+    () => changePair({ transactionId: "txn_dead" }),
+    (error: object) => "rollbackError" in error,
+  );
+  restoreDisk();
+});
+
 test("a disk that fills up leaves something to settle only while one file has changed and the other has not", () => {
   for (let room = 0; ; room += 1) {
     replaceDisk(createMemoryDisk());
