@@ -103,7 +103,9 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await goOn(/^Проверить будущие изменения/);
   await page.getByText("Предварительная проверка действует ещё").waitFor();
   await goOn(/Перейти к подтверждению/);
-  await page.getByRole("checkbox", { name: /Я проверил/ }).press("Space");
+  await page.locator(":focus", { hasText: "Вернуться к проверке" }).waitFor();
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Space");
   await goOn(/Да, начать/);
   await page.waitForSelector("#dashboardScreen:not([hidden])");
   await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor();
