@@ -1,6 +1,6 @@
 /** The change of "config.json" and "tasks.json" together, under a journal: both change or neither. */
 
-import { errorCode, errorMessage } from "../../model/coded-error.ts";
+import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "../../model/json.ts";
@@ -219,10 +219,20 @@ function commit(
     },
   });
   files.remember(next);
-  const stored = files.read();
-  if (!stored.configText.equals(next.configText) || !stored.tasksText.equals(next.tasksText)) {
+  const stored = readProvedPair(files);
+  if (stored && (!stored.configText.equals(next.configText) || !stored.tasksText.equals(next.tasksText))) {
     const message = "Coordinated commit checksum verification failed.";
     throw new TaskStoreError("COORDINATED_COMMIT_VERIFICATION_FAILED", message, null, 503);
+  }
+}
+
+/** Null when the disk can't be read at this moment: both files have just been proved, so the change is made. */
+function readProvedPair(files: StoreParts["files"]): StoredPair | null {
+  try {
+    return files.read();
+  } catch (error) {
+    if (error instanceof CodedError) throw error;
+    return null;
   }
 }
 

@@ -283,6 +283,25 @@ test("a combined change that is made is told so although its journal can't be cl
   assert.equal(startStore().readTasksContext().config.appTitle, "Дом");
 });
 
+test("a combined change that has been proved is no failure because its files can't be read right after it", async () => {
+  const store = startStore();
+  let isProved = false;
+  const restore = replaceDisk((real) => ({
+    ...real,
+    read: (file) => (isProved ? fail("EIO") : real.read(file)),
+    holds: (file, contents) => (isProved ? fail("EIO") : real.holds(file, contents)),
+  }));
+  const { revision } = await changeBoth(store, {
+    mutate: (_config, state) => void Object.assign(state, { nextTaskNumber: 5 }),
+    onPhase(phase) {
+      isProved = phase === "completed";
+    },
+  });
+  restore();
+  assert.equal(revision, 2);
+  assert.equal(store.readTasksContext().state.nextTaskNumber, 5);
+});
+
 type Store = ReturnType<typeof createTasksStore>;
 
 function startStore(options: TasksStoreOptions = {}): Store {
