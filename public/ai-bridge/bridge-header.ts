@@ -1,9 +1,9 @@
 import { createOnboardingButton } from "../onboarding/replay-button.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import { createButton } from "../ui/buttons.ts";
-import { element, setAttributes } from "../ui/element.ts";
-import { headerKit } from "../ui/header-kit.ts";
+import { setAttributes } from "../ui/element.ts";
 import { icon } from "../ui/icons.ts";
+import { createScreenHeader } from "../ui/screen-header.ts";
 import type { BridgeTours } from "./bridge-tours.ts";
 
 interface HeaderSurroundings {
@@ -18,33 +18,15 @@ export function createBridgeHeader({ root, tours, bridgeTours, onBack }: HeaderS
   setAttributes(backButton, { "data-ai-bridge-back": true, "data-onboarding-id": "ai-bridge-back" });
   backButton.addEventListener("click", onBack);
 
-  const header = element(
-    "header",
-    { class: "header tq-global-header" },
-    element(
-      "div",
-      { class: "tq-global-header-primary" },
-      backButton,
-      element(
-        "div",
-        { class: "screen-titles", "data-onboarding-id": "ai-bridge-purpose" },
-        element("p", { class: "screen-overline" }, "Импорт конфигов"),
-        element("h1", { class: "screen-title" }, "AI Bridge"),
-        element(
-          "p",
-          { class: "screen-subtitle" },
-          "Подготовь промт для LLM, чтобы нейросеть дала тебе готовый конфиг для импорта тасок и ссылок",
-        ),
-      ),
-    ),
-    headerKit.createMascot({ scope: "ai-bridge" }),
-    element(
-      "div",
-      { class: "tq-global-header-controls" },
-      headerKit.createThemeToggle({ scope: "ai-bridge" }),
-      createHelpButton(root, tours, bridgeTours),
-    ),
-  );
+  const header = createScreenHeader({
+    scope: "ai-bridge",
+    backButton,
+    overline: "Импорт конфигов",
+    title: "AI Bridge",
+    subtitle: "Подготовь промт для LLM, чтобы нейросеть дала тебе готовый конфиг для импорта тасок и ссылок",
+    titlesAnchor: "ai-bridge-purpose",
+    controls: [createHelpButton(root, tours, bridgeTours)],
+  });
   return { element: header, backButton };
 }
 

@@ -2,8 +2,8 @@ import { createOnboardingButton } from "../onboarding/replay-button.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import { labelButton } from "../ui/buttons.ts";
 import { element, setAttributes } from "../ui/element.ts";
-import { headerKit } from "../ui/header-kit.ts";
 import { icon } from "../ui/icons.ts";
+import { createScreenHeader } from "../ui/screen-header.ts";
 import { createActionButton } from "./actions.ts";
 import { TONE_COLORS } from "./panels.ts";
 import { getRecoveryOnboardingScreenId, isRecoveryOnboardingReady } from "./recovery-tours.ts";
@@ -18,35 +18,15 @@ export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, to
   const help = createHelpButton(root, state, tours);
 
   return {
-    element: element(
-      "header",
-      { class: "header tq-global-header" },
-      element(
-        "div",
-        { class: "tq-global-header-primary" },
-        back,
-        element(
-          "div",
-          { class: "screen-titles", "data-onboarding-id": "recovery-purpose" },
-          element("p", { class: "screen-overline" }, "Tamsel Quillet · Центр безопасности"),
-          element("h1", { class: "screen-title" }, "Recovery Center"),
-          element(
-            "p",
-            { class: "screen-subtitle" },
-            "Проверьте состояние данных и при необходимости безопасно вернитесь к резервной копии",
-          ),
-        ),
-      ),
-      headerKit.createMascot({ scope: "recovery" }),
-      element(
-        "div",
-        { class: "tq-global-header-controls" },
-        headerKit.createThemeToggle({ scope: "recovery" }),
-        badge,
-        refresh,
-        help.element,
-      ),
-    ),
+    element: createScreenHeader({
+      scope: "recovery",
+      backButton: back,
+      overline: "Tamsel Quillet · Центр безопасности",
+      title: "Recovery Center",
+      subtitle: "Проверьте состояние данных и при необходимости безопасно вернитесь к резервной копии",
+      titlesAnchor: "recovery-purpose",
+      controls: [badge, refresh, help.element],
+    }),
 
     update(): void {
       const isClosed = state.mandatory || isOutcomeUnknown(state);

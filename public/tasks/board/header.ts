@@ -2,8 +2,8 @@ import { createOnboardingButton } from "../../onboarding/replay-button.ts";
 import type { Tours } from "../../onboarding/tours.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
-import { headerKit } from "../../ui/header-kit.ts";
 import { icon } from "../../ui/icons.ts";
+import { createScreenHeader } from "../../ui/screen-header.ts";
 import type { TaskStoreState } from "../store.ts";
 import { formatTaskCount } from "../task-texts.ts";
 import type { ViewMode } from "./screen.ts";
@@ -24,30 +24,15 @@ export function createBoardHeader(root: HTMLElement, tours: Tours) {
   const count = element("span", { class: "tasks-board-meta-count" });
   const badge = element("span");
 
-  const header = element(
-    "header",
-    { class: "header tasks-board-header tq-global-header" },
-    element(
-      "div",
-      { class: "tasks-board-header-main tq-global-header-primary" },
-      backButton,
-      element(
-        "div",
-        { class: "tasks-board-title-group screen-titles" },
-        element("p", { class: "screen-overline" }, "Твой личный task tracker"),
-        element("h1", { class: "screen-title" }, "Tamsel Tasks"),
-        subtitle,
-      ),
-    ),
-    headerKit.createMascot({ scope: "kanban" }),
-    element(
-      "div",
-      { class: "tasks-board-header-controls tq-global-header-controls" },
-      headerKit.createThemeToggle({ scope: "kanban" }),
-      helpButton,
-      element("div", { class: "tasks-board-meta" }, count, badge),
-    ),
-  );
+  const header = createScreenHeader({
+    scope: "kanban",
+    backButton,
+    overline: "Твой личный task tracker",
+    title: "Tamsel Tasks",
+    subtitle,
+    controls: [helpButton, element("div", { class: "tasks-board-meta" }, count, badge)],
+  });
+  header.classList.add("tasks-board-header");
 
   return {
     element: header,
