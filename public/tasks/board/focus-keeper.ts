@@ -3,22 +3,24 @@
  * a change is saved, or gone with its task.
  */
 export function createFocusKeeper(root: HTMLElement): (draw: () => void) => void {
-  /** Had the focus when it was disabled. */
+  /** Had the focus when it was disabled, or taken away with nothing in its place yet. */
   let resting: HTMLElement | null = null;
 
   return (draw) => {
     const { activeElement } = document;
     const focused = activeElement === document.body ? resting : (activeElement as HTMLElement | null);
-    if (!focused || !root.contains(focused)) {
+    if (!focused || (focused !== resting && !root.contains(focused))) {
       resting = null;
       draw();
       return;
     }
     const successors = findSuccessors(focused);
     draw();
-    resting = focused.isConnected && focused.matches(":disabled") ? focused : null;
+    const isDisabled = focused.isConnected && focused.matches(":disabled");
     const isLost = !root.contains(document.activeElement);
-    if (!resting && isLost) [focused, ...successors()].find(canTakeFocus)?.focus({ preventScroll: true });
+    const next = isLost && !isDisabled ? [focused, ...successors()].find(canTakeFocus) : null;
+    next?.focus({ preventScroll: true });
+    resting = isDisabled || (isLost && !next) ? focused : null;
   };
 
   /** Asked before the redraw, answered after it: the same control of a card beside it, or the same one drawn anew. */

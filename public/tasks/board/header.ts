@@ -44,7 +44,7 @@ export function createBoardHeader(root: HTMLElement, tours: Tours) {
       subtitle.title = SUBTITLES[viewMode];
       if (viewMode === "board") helpButton.syncOnboardingAvailability();
       else helpButton.hidden = true;
-      const isLoaded = !isWaiting && state.snapshot.revision !== null;
+      const isLoaded = !isWaiting && state.snapshot.revision !== null && !PHASE_TEXTS[state.phase];
       count.hidden = !isLoaded;
       count.textContent = formatTaskCount(state.summary.keptCount);
       showBadge(badge, state, isLoaded);

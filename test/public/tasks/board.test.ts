@@ -131,9 +131,18 @@ test("a board that can't be loaded says why, and comes back as it was left", asy
   await page.getByText("Не удалось подключиться к локальному Task API.").waitFor();
   assert.equal(await page.locator(".tasks-state-badge").textContent(), "Ошибка подключения");
   await page.unroute("**/api/tasks/state");
-  await page.getByText("Повторить загрузку").click();
+  await page.getByText("Повторить загрузку").press("Enter");
   await findCard(page, "Б").waitFor();
   assert.deepEqual(await titlesIn(findColumn(page, "backlog")), ["Б"]);
+  assert.equal(await page.evaluate(() => document.activeElement?.textContent), "Обновить", "the keyboard goes on");
+
+  const error = { code: "TASKS_STORAGE_BLOCKED", message: "Закрыто" };
+  await page.route("**/api/tasks/*/trash", (route) => route.fulfill({ status: 503, json: { ok: false, error } }));
+  await page.evaluate(async () => {
+    const [task] = TamselTasks.store.getState().snapshot.tasks;
+    await TamselTasks.actions.trashTask(task?.id ?? "").catch(() => {});
+  });
+  assert.equal(await page.locator(".tasks-state-badge").textContent(), "Хранилище заблокировано");
   errors.length = 0;
 });
 
