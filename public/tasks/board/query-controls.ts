@@ -93,6 +93,7 @@ export function createQueryControls(store: Pick<TaskStore, "setQueryState" | "re
     /** True when the filters were open. */
     closeFilters(): boolean {
       if (filters.element.hidden) return false;
+      if (filters.element.contains(document.activeElement)) filterButton.focus({ preventScroll: true });
       openFilters(false);
       return true;
     },

@@ -96,6 +96,7 @@ test("the board is searched, filtered and sorted without losing what is typed or
 
   await page.keyboard.press("Escape");
   assert.equal(await page.locator("[data-tasks-filter-panel]").isVisible(), false);
+  assert.equal(await page.evaluate(() => document.activeElement?.textContent), "Фильтры · 2");
   await page.getByText("Сбросить").click();
   await page.locator("[data-tasks-query-sort]").first().focus();
   for (const key of ["Enter", "ArrowDown", "Enter"]) await page.keyboard.press(key);
