@@ -189,11 +189,10 @@ export function createPersistentBrowserStorage(page: Pick<Window, "localStorage"
 
   return {
     getItem(key) {
-      const kept = readCookie(key);
-      if (kept !== null) return kept;
-      const stored = attempt(() => storage?.getItem(key)) ?? null;
-      if (stored !== null) writeCookie(key, stored, COOKIE_MAX_AGE_SECONDS);
-      return stored;
+      const kept = readCookie(key) ?? attempt(() => storage?.getItem(key)) ?? null;
+      // Browsers keep a cookie for 400 days at most, whatever it asks for: its time begins anew.
+      if (kept !== null) writeCookie(key, kept, COOKIE_MAX_AGE_SECONDS);
+      return kept;
     },
     setItem(key, text) {
       attempt(() => storage?.setItem(key, text));
