@@ -84,7 +84,8 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
     show(next: TourStep): void {
       step = next;
       const found = findTarget();
-      if (found) bringIntoView(found);
+      const covered = window.innerWidth <= DOCKED_WIDTH ? ui.card.offsetHeight : 0;
+      if (found) bringIntoView(found, window.innerHeight - covered);
       position();
     },
 
@@ -98,9 +99,9 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
   };
 }
 
-/** In the middle of the window; what hardly fits there is shown from its beginning. */
-function bringIntoView(target: HTMLElement): void {
-  const isTall = target.offsetHeight > 0.85 * window.innerHeight;
+/** In the middle of the room that there is; what hardly fits there is shown from its beginning. */
+function bringIntoView(target: HTMLElement, room: number): void {
+  const isTall = target.offsetHeight > 0.85 * room;
   const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
   target.scrollIntoView({
     block: isTall ? "start" : "center",
