@@ -30,7 +30,7 @@ export function createScreenHeader({ scope, titlesAnchor, ...parts }: ScreenHead
         { class: "screen-titles", "data-onboarding-id": titlesAnchor },
         element("p", { class: "screen-overline" }, parts.overline),
         element("h1", { class: "screen-title" }, parts.title),
-        typeof subtitle === "string" ? element("p", { class: "screen-subtitle" }, subtitle) : subtitle,
+        typeof subtitle === "string" ? element("p", { class: "screen-subtitle", title: subtitle }, subtitle) : subtitle,
       ),
     ),
     headerKit.createMascot({ scope }),
