@@ -23,9 +23,14 @@ const config = {
 
 /** Opens the AI bridge from the dashboard of a program with two tasks. */
 async function openBridge(context: TestContext) {
-  const permissions = ["clipboard-read", "clipboard-write"];
-  const opened = await openBoard(context, { config, tasks: [{ title: MARKUP }, { title: "Макет" }] }, { permissions });
+  const opened = await openBoard(context, { config, tasks: [{ title: MARKUP }, { title: "Макет" }] });
   const { page } = opened;
+  // All tests share the browser's clipboard: this page gets one of its own.
+  await page.evaluate(() => {
+    const copied: string[] = [];
+    const clipboard = { writeText: async (text: string) => copied.push(text), readText: async () => copied.at(-1) };
+    Object.defineProperty(navigator, "clipboard", { value: clipboard });
+  });
   await page.keyboard.press("Escape");
   await page.click("#aiBridgeLauncher");
   return opened;
