@@ -62,6 +62,7 @@ test("a success from before does not stand over new trouble", async (context) =>
   await press(page, /^Проверить будущие изменения/);
   await confirmRestore(page);
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
   const trouble = { mode: "recovery", primaryState: "tasks_invalid", gateVersion: 99 };
   await page.route(/api\/(health|recovery\/overview)$/, async (route) => {
     const response = await route.fetch();
