@@ -111,7 +111,7 @@ export function getWorkingStatuses({ statuses }: TaskSnapshot): StatusRecord[] {
 }
 
 /** The columns of the board. */
-export function getBoardStatuses({ statuses, settings }: TaskSnapshot): StatusRecord[] {
+export function getBoardStatuses({ statuses, settings }: TaskSnapshot = EMPTY_SNAPSHOT): StatusRecord[] {
   const isShown = ({ enabled, terminalType }: StatusRecord) =>
     enabled !== false &&
     (terminalType !== "done" || settings.board?.showDoneColumn !== false) &&
