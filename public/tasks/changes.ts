@@ -116,7 +116,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, reload
 
   /** The server may have made the change: its tasks tell, not those from before. */
   async function findOutcome<Reply extends { revision: number }>(
-    { findStored }: MutationCommand<Reply>,
+    { findStored, mayKeepRevision }: MutationCommand<Reply>,
     before: TaskSnapshot,
     error: TasksApiError,
   ): Promise<Reply> {
@@ -124,8 +124,10 @@ export function createChanges(state: StoreState, { capabilities, runtime, reload
     const reply = loaded && findStored?.(loaded, before);
     if (reply) return reply;
     const { code, status, details } = error;
+    // Tasks that a change may leave as they were say nothing of it, unless it can be found among them.
+    const isTold = findStored !== undefined || !mayKeepRevision;
     const message =
-      loaded?.revision === before.revision
+      isTold && loaded?.revision === before.revision
         ? "Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."
         : "Ответ сервера потерян. Проверьте, сохранилось ли изменение, прежде чем повторять его.";
     throw new TasksApiError(message, { code, status, details, cause: error });

@@ -174,7 +174,7 @@ test("what began before newer data never puts old ones back on the screen", asyn
 });
 
 test("a project without tasks leaves the dashboard although the tasks stay as they are", async (context) => {
-  const { commands, store, snapshot } = await openWithTasks(context);
+  const { commands, wire, store, snapshot } = await openWithTasks(context);
   const { revision } = snapshot();
   const operation = { type: "set_card_kind", cardId: cardId("b"), nextKind: "collection" } as const;
   const preview = await commands.previewProjectLifecycle(operation);
@@ -182,6 +182,12 @@ test("a project without tasks leaves the dashboard although the tasks stay as th
   assert.equal(config.workspaces[0]?.blocks[1]?.kind, "collection");
   assert.equal(snapshot().revision, revision);
   assert.equal(store.getProjectMap().has(cardId("b")), false);
+
+  const next = await commands.previewProjectLifecycle({ ...operation, cardId: cardId("a") });
+  wire.losesAnswer = true;
+  const lost = commands.applyProjectLifecycle(next, { [cardId("a")]: { action: "unlink" } });
+  await assert.rejects(lost, { message: /^Ответ сервера потерян/ });
+  assert.deepEqual([snapshot().revision, store.getProjectMap().has(cardId("a"))], [revision, false]);
 
   await commands.createTask({ title: "Позже" });
   await assert.rejects(commands.applyProjectLifecycle(preview), { code: "TASKS_REVISION_CONFLICT", status: 409 });
