@@ -36,8 +36,8 @@ export function holdsSent(stored: unknown, sent: unknown): boolean {
  * late it appeared, instead of a second one.
  */
 export function createCreationMemory() {
-  /** By what was sent: the tasks that there were before. */
-  const unconfirmed = new Map<string, ReadonlySet<string>>();
+  /** By what was sent: the tasks that there were before, or that another creation has made since. */
+  const unconfirmed = new Map<string, Set<string>>();
 
   function findCreated(payload: CreateTaskPayload, { revision, tasks }: TaskSnapshot): TaskChanged | null {
     const sent = stableStringify(payload);
@@ -64,7 +64,10 @@ export function createCreationMemory() {
       if (!wasLost) unconfirmed.set(sent, new Set(snapshot.tasks.map(({ id }) => id)));
       try {
         const answer = await request();
-        if (answer?.task) unconfirmed.delete(sent);
+        if (answer?.task) {
+          unconfirmed.delete(sent);
+          for (const known of unconfirmed.values()) known.add(answer.task.id);
+        }
         return answer;
       } catch (error) {
         if (!wasLost && !isOutcomeUnknown(toTasksApiError(error))) unconfirmed.delete(sent);

@@ -143,6 +143,13 @@ test("a change that never reached the server is said not to be saved", async (co
   assert.equal(await commands.executeMove(find("А").id, "status_done"), false);
   assert.equal(snapshot().tasks[0]?.statusId, "status_backlog");
   assert.deepEqual(notices, ["Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."]);
+
+  // What is made in place of a failed creation is no answer to a later one.
+  wire.failures = 1;
+  assert.equal(await commands.executeCreateTask({ title: "Г" }), null);
+  await commands.createTask({ title: "Г", priority: "high" });
+  await commands.createTask({ title: "Г" });
+  assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г", "Г"]);
 });
 
 test("what began before newer data never puts old ones back on the screen", async (context) => {
