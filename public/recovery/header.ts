@@ -4,6 +4,7 @@ import { labelButton } from "../ui/buttons.ts";
 import { element, setAttributes } from "../ui/element.ts";
 import { icon } from "../ui/icons.ts";
 import { createScreenHeader } from "../ui/screen-header.ts";
+import { createSteps } from "../ui/steps.ts";
 import { createActionButton } from "./actions.ts";
 import { TONE_COLORS } from "./panels.ts";
 import { getRecoveryOnboardingScreenId, isRecoveryOnboardingReady } from "./recovery-tours.ts";
@@ -77,20 +78,9 @@ function createHelpButton(root: HTMLElement, state: RecoveryState, tours: Tours)
 const WIZARD_STEPS = ["Состояние", "Копия", "Изменения", "Подтверждение", "Результат"];
 
 export function createWizardProgress(current: number): HTMLElement {
-  const steps = WIZARD_STEPS.map((label, index) => {
-    const number = index + 1;
-    const isComplete = number < current;
-    return element(
-      "li",
-      {
-        class: "step",
-        "data-state": isComplete ? "complete" : number === current ? "current" : "upcoming",
-        "aria-current": number === current ? "step" : null,
-      },
-      element("span", { class: "step-number" }, isComplete ? icon("✓") : String(number)),
-      element("span", { class: "step-label" }, label),
-    );
-  });
+  const steps = createSteps(WIZARD_STEPS);
   const attributes = { "aria-label": "Этапы восстановления", "data-onboarding-id": "recovery-wizard-progress" };
-  return element("ol", { class: "steps", ...attributes }, ...steps);
+  setAttributes(steps.element, attributes);
+  steps.show(current - 1);
+  return steps.element;
 }

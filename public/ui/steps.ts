@@ -5,7 +5,10 @@ import { icon } from "./icons.ts";
 export function createSteps(labels: readonly string[]) {
   const steps = labels.map((label) => {
     const number = element("span", { class: "step-number" });
-    return { number, element: element("li", { class: "step" }, number, element("span", {}, label)) };
+    return {
+      number,
+      element: element("li", { class: "step" }, number, element("span", { class: "step-label" }, label)),
+    };
   });
   return {
     element: element("ol", { class: "steps" }, ...steps.map((step) => step.element)),
