@@ -1,4 +1,4 @@
-import { PageApiError, type PageApiErrorOptions } from "../ui/api-error.ts";
+import { PageApiError, type PageApiErrorOptions, textOrNull } from "../ui/api-error.ts";
 
 export interface AiBridgeApiErrorOptions extends PageApiErrorOptions {
   category?: unknown;
@@ -28,8 +28,4 @@ export class AiBridgeApiError extends PageApiError {
     this.retryAction = textOrNull(options.retryAction);
     this.recoveryRequired = options.recoveryRequired === true;
   }
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === "string" && value !== "" ? value : null;
 }

@@ -74,8 +74,6 @@ function tell(listener: (isBusy: boolean) => void, isBusy: boolean): void {
   }
 }
 
-export type RequestController = ReturnType<typeof createRequestController>;
-
 /**
  * Lets a flow wait for one answer at a time: whoever begins a request calls back the one before, and an answer counts
  * only while its generation is current.

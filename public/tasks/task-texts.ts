@@ -1,6 +1,7 @@
 /** How a task is named wherever the page speaks of it. */
 
 import type { Priority, TaskRecord } from "../../model/tasks/state.ts";
+import { formatCount } from "../ui/count.ts";
 
 export const PRIORITY_LABELS: Readonly<Record<Priority, string>> = {
   low: "Low",
@@ -20,8 +21,5 @@ export function formatTaskTitle({ title }: Pick<TaskRecord, "title">): string {
 
 /** "1 задача", "3 задачи", "11 задач". */
 export function formatTaskCount(count: number): string {
-  const lastTwo = count % 100;
-  const last = lastTwo >= 11 && lastTwo <= 14 ? 0 : count % 10;
-  const word = last === 1 ? "задача" : last >= 2 && last <= 4 ? "задачи" : "задач";
-  return `${count} ${word}`;
+  return formatCount(count, { one: "задача", few: "задачи", many: "задач" });
 }

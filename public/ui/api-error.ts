@@ -48,7 +48,7 @@ export function getErrorMessage(error: unknown, fallback: string): string {
   return (typeof message === "string" && message.trim()) || fallback;
 }
 
-function textOrNull(value: unknown): string | null {
+export function textOrNull(value: unknown): string | null {
   return typeof value === "string" && value !== "" ? value : null;
 }
 

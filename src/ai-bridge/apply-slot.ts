@@ -4,8 +4,6 @@ export class AiBridgeApplyCoordinatorError extends CodedError {
   static override readonly statusCode = 409;
 }
 
-export type AiBridgeApplyCoordinator = ReturnType<typeof createAiBridgeApplyCoordinator>;
-
 /** Lets one import at a time be applied, of tasks or of cards. A second one is refused, not queued. */
 export function createAiBridgeApplyCoordinator() {
   let activeOperation: string | null = null;

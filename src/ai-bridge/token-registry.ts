@@ -1,5 +1,6 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
+import { checksumText } from "../storage/atomic-json.ts";
 import { measureJson } from "./stable-json.ts";
 
 export type ClosedTokenState = "consumed" | "failed" | "uncertain" | "invalidated";
@@ -88,7 +89,7 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
   function find(token: string, wantedState: TokenState): StoredEntry {
     removeExpired();
     if (!TOKEN_PATTERN.test(token)) return refuse("notFound");
-    const key = hash(token);
+    const key = checksumText(token);
     const entry = entries.get(key) ?? refuse(expired.has(key) ? "expired" : "notFound");
     const { state, terminalReason } = entry;
     if (state === wantedState) return entry;
@@ -121,7 +122,7 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
       const expiresAtMs = moment.getTime() + limits.ttlMs;
       const times = { createdAt: moment.toISOString(), expiresAt: new Date(expiresAtMs).toISOString() };
       const untouched = { state: "active", isInUse: false, terminalReason: null, operationId: null } as const;
-      entries.set(hash(token), { ...kept, ...times, ...untouched, expiresAtMs });
+      entries.set(checksumText(token), { ...kept, ...times, ...untouched, expiresAtMs });
       return { token, ...times, payloadChecksum: kept.payloadChecksum };
     },
 
@@ -183,8 +184,4 @@ const STATE_REFUSALS: Record<TokenState, [message: string, statusCode: number]> 
 function copyEntry<Payload>(entry: StoredEntry): TokenEntry<Payload> {
   const { state, createdAt, expiresAt, payloadChecksum, operationId, text } = entry;
   return { state, createdAt, expiresAt, payloadChecksum, operationId, payload: JSON.parse(text) };
-}
-
-function hash(text: string): string {
-  return createHash("sha256").update(text).digest("hex");
 }

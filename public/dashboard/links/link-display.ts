@@ -2,6 +2,7 @@
 
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { getExecutablePathFromCommandValue, getUrlObject, stripOuterQuotes } from "../../../model/link-text.ts";
+import { formatCount } from "../../ui/count.ts";
 
 /** The host, the shortened path, the file or the command that the link leads to; empty without a value. */
 export function getLinkSecondaryText({ type, value }: Pick<LinkRecord, "type" | "value">): string {
@@ -55,12 +56,9 @@ export function getCommandAppBadgeText(value: string): string {
   return ["EXE", "LNK"].includes(extension) ? extension : "APP";
 }
 
-const plurals = new Intl.PluralRules("ru");
-const NOUNS: Partial<Record<Intl.LDMLPluralRule, string>> = { one: "ссылка", few: "ссылки" };
-
-/** "3 ссылки": the count, and the noun in the form that it takes. */
+/** "3 ссылки" */
 export function getLinksCountText(count: number): string {
-  return `${count} ${NOUNS[plurals.select(count)] ?? "ссылок"}`;
+  return formatCount(count, { one: "ссылка", few: "ссылки", many: "ссылок" });
 }
 
 /** "My Site (my-site.ru)" */

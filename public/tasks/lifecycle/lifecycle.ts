@@ -14,8 +14,6 @@ export type LifecycleOutcome = { preview: LifecyclePreview } & (
   | { status: "applied"; result: LifecycleApplyResult }
 );
 
-export type ProjectLifecycle = ReturnType<typeof createProjectLifecycle>;
-
 /** Changes which projects there are, once the user has decided what becomes of the tasks of those that leave. */
 export function createProjectLifecycle(
   commands: Pick<TaskCommands, "previewProjectLifecycle" | "applyProjectLifecycle">,
