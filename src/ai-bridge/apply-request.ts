@@ -2,6 +2,7 @@ import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { findOtherMembers } from "./request-walk.ts";
+import { isToken } from "./token-registry.ts";
 
 /** What an import that was to be applied is refused or fails with. */
 export class ImportApplyError extends CodedError {
@@ -35,7 +36,7 @@ export function assertUnifiedApplyRequest(
   }
   const textOf = (value: unknown) => (typeof value === "string" ? value : "");
   const previewToken = textOf(body.previewToken).trim();
-  if (!/^[\w-]{40,128}$/.test(previewToken)) {
+  if (!isToken(previewToken)) {
     refuse(`${previewCode}_TOKEN_REQUIRED`, "previewToken обязателен и должен быть opaque token.");
   }
   const expectedPreviewChecksum = textOf(body.expectedPreviewChecksum).toLowerCase();

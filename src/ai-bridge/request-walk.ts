@@ -1,7 +1,8 @@
 import type { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject, stableStringify } from "../../model/json.ts";
 
-const FORBIDDEN_NAMES = ["__proto__", "prototype", "constructor"];
+/** They reach the prototype of an object that a later step copies them into. */
+export const DANGEROUS_NAMES = ["__proto__", "prototype", "constructor"];
 
 /** How one kind of request is judged, and in which words it is refused. */
 export interface RequestRules {
@@ -86,7 +87,7 @@ function walk(value: unknown, rules: RequestRules, depth = 0, seen = new Set<obj
     throw new Refusal(`${codePrefix}_STRUCTURE_INVALID`, message, null, 400);
   }
   for (const [field, member] of Object.entries(value)) {
-    if (FORBIDDEN_NAMES.includes(field)) {
+    if (DANGEROUS_NAMES.includes(field)) {
       throw new Refusal(`${codePrefix}_KEY_FORBIDDEN`, `${name} содержит запрещённое имя поля.`, { field }, 400);
     }
     walk(member, rules, depth + 1, seen);

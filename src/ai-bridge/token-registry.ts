@@ -88,7 +88,7 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
 
   function find(token: string, wantedState: TokenState): StoredEntry {
     removeExpired();
-    if (!TOKEN_PATTERN.test(token)) return refuse("notFound");
+    if (!isToken(token)) return refuse("notFound");
     const key = checksumText(token);
     const entry = entries.get(key) ?? refuse(expired.has(key) ? "expired" : "notFound");
     const { state, terminalReason } = entry;
@@ -163,7 +163,10 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
   };
 }
 
-const TOKEN_PATTERN = /^[\w-]{40,128}$/;
+/** Whether a value has the form of a token; only its registry knows if there is such a one. */
+export function isToken(value: unknown): value is string {
+  return typeof value === "string" && /^[\w-]{40,128}$/.test(value);
+}
 
 const USUAL_REFUSALS: Omit<TokenRefusals, "full" | "tooLarge"> = {
   noMemory: ["REGISTRY_MEMORY_LIMIT", "Registry исчерпал допустимый memory budget.", 503],

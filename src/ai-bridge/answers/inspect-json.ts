@@ -1,4 +1,5 @@
 import type { AnswerFacts } from "../../../model/ai-bridge/imports.ts";
+import { DANGEROUS_NAMES } from "../request-walk.ts";
 
 export interface AnswerLimits {
   /** The root is at depth 1. */
@@ -9,9 +10,6 @@ export interface AnswerLimits {
 
 /** Raises. "SURROUNDING_TEXT" has a code of its own in each kind of import. */
 export type FailAnswer = (code: string, message: string, details?: object | null) => never;
-
-/** They reach the prototype of an object that a later step copies them into. */
-const DANGEROUS_KEYS = new Set(["__proto__", "prototype", "constructor"]);
 
 /**
  * Walks over a JSON text without building anything from it, and refuses what a parser lets pass: members that repeat,
@@ -60,7 +58,7 @@ export function inspectJson(
       if (counts.keyCount > maxObjectKeys) {
         fail("KEY_LIMIT_EXCEEDED", "JSON превышает лимит object keys.", { maxKeys: maxObjectKeys });
       }
-      if (DANGEROUS_KEYS.has(name)) {
+      if (DANGEROUS_NAMES.includes(name)) {
         fail("DANGEROUS_KEY", "JSON содержит запрещённый служебный ключ.", { path: memberPath });
       }
       if (names.has(name)) {

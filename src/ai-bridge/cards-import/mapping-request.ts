@@ -9,8 +9,9 @@ import {
 } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
+import { isToken } from "../token-registry.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
-import { assertAllowedFields, isToken } from "./preview-request.ts";
+import { assertAllowedFields } from "./preview-request.ts";
 
 const { maxMappings, maxLinksPerCard } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 const MAPPING_INVALID = "AI_CARDS_IMPORT_MAPPING_INVALID";

@@ -1,5 +1,7 @@
 import type { CardsImportPreviewRequest } from "../../../model/ai-bridge/cards-import.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
+import { findOtherMembers } from "../request-walk.ts";
+import { isToken } from "../token-registry.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 
 export function validateCardsPreviewRequest(body: unknown): Required<CardsImportPreviewRequest> {
@@ -20,12 +22,8 @@ export function validateCardsPreviewRequest(body: unknown): Required<CardsImport
   return { jsonText, promptContextToken };
 }
 
-export function isToken(value: unknown): value is string {
-  return typeof value === "string" && /^[\w-]{40,128}$/.test(value);
-}
-
 export function assertAllowedFields(record: JsonObject, allowed: readonly string[], code: string): void {
-  const fields = Object.keys(record).filter((name) => !allowed.includes(name));
+  const fields = findOtherMembers(record, allowed);
   if (fields.length === 0) return;
   throw new AiBridgeCardsImportError(code, "Request содержит неподдерживаемые поля.", { fields }, 400);
 }

@@ -1,4 +1,5 @@
 import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
+import { isSameJson } from "../../../model/json.ts";
 import { refuseContext } from "./context-error.ts";
 
 /** The selected entries in the order of the context; one that is gone refuses the whole request. */
@@ -17,13 +18,7 @@ export function selectEntries<Entry>(
 
 /** Refuses a request that was built on other data than the present ones. */
 export function assertBinding(binding: ContextBinding, actual: ContextBinding): void {
-  if (
-    binding.taskRevision === actual.taskRevision &&
-    binding.configChecksum === actual.configChecksum &&
-    binding.sourceChecksum === actual.sourceChecksum
-  ) {
-    return;
-  }
+  if (isSameJson(binding, actual)) return;
   const message = "Состояние Quillet изменилось после загрузки Context Catalog. Постройте новый Preview.";
   const details = { expectedTaskRevision: binding.taskRevision, actualTaskRevision: actual.taskRevision };
   refuseContext("AI_BRIDGE_CONTEXT_STALE", message, details, 409);

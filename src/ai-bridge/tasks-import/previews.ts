@@ -1,10 +1,9 @@
 import type { ImportMode, NormalizedImportTask } from "../../../model/ai-bridge/imports.ts";
 import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
-import { createImportPreviews, type ImportPreviewsOptions } from "../import-previews.ts";
+import { createImportPreviews, type ImportPreviewsOptions, type PreviewPayload } from "../import-previews.ts";
 
 /** What an apply does, all of it as the preview has shown it. */
-export interface TaskImportRegistryPayload {
-  previewChecksum: string;
+export interface TaskImportRegistryPayload extends PreviewPayload {
   binding: ContextBinding;
   importMode: ImportMode;
   tasks: NormalizedImportTask[];
