@@ -6,7 +6,7 @@ import { confirm } from "../../ui/choice-dialog.ts";
 import { element } from "../../ui/element.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import { createField } from "./settings-cards.ts";
+import { createChoiceField } from "./settings-cards.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 import { findMilestoneSuccessor, listRoles, listSuccessors, type StatusRole } from "./status-roles.ts";
 
@@ -22,7 +22,7 @@ export function createMigration(statusId: string, mode: MigrationMode, tools: Wo
   const { store, commands } = tools;
   const { verb, eyebrow, done } = TEXTS[mode];
   const title = element("h3", { class: "card-title" });
-  const target = createField("", "targetStatusId");
+  const target = createChoiceField("", "targetStatusId");
   const replacements = new Map<StatusRole["key"], Choice>();
   const error = element(
     "p",
@@ -92,7 +92,7 @@ export function createMigration(statusId: string, mode: MigrationMode, tools: Wo
   }
 
   function showReplacement({ key, label }: StatusRole, snapshot: TaskSnapshot, status: StatusRecord): HTMLElement {
-    const choice = replacements.get(key) ?? createField(`Замена: ${label}`, `replacement:${key}`);
+    const choice = replacements.get(key) ?? createChoiceField(`Замена: ${label}`, `replacement:${key}`);
     replacements.set(key, choice);
     const successors = listSuccessors(snapshot, statusId);
     const wanted = key === "defaultStatusId" ? successors[0] : findMilestoneSuccessor(snapshot, status);

@@ -1,7 +1,7 @@
 import { confirm } from "../../ui/choice-dialog.ts";
 import { element } from "../../ui/element.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import { createField } from "./settings-cards.ts";
+import { createChoiceField } from "./settings-cards.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 
 const TARGETS: [string, string][] = [
@@ -17,7 +17,7 @@ const TARGETS: [string, string][] = [
 export function createResetCard(tools: WorkflowTools) {
   const { store, commands } = tools;
   const text = element("p", { class: "section-text" });
-  const target = createField("Куда перенести задачи пользовательских статусов", "migrationTargetStatusId");
+  const target = createChoiceField("Куда перенести задачи пользовательских статусов", "migrationTargetStatusId");
 
   async function reset(): Promise<boolean> {
     const { customCount } = countCustom(store.getState().snapshot);

@@ -3,6 +3,7 @@
 import { DATE_FIELDS, type DateField, PRIORITIES, type Priority } from "../../../model/tasks/state.ts";
 import { type Choice, createChoice } from "../../ui/choice.ts";
 import { element } from "../../ui/element.ts";
+import { createField } from "../../ui/fields.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { createSettingsForm, createSubmitButton, type SettingsForm, type WorkflowTools } from "./settings-form.ts";
@@ -16,7 +17,7 @@ export interface SettingsCard {
 
 export function createMainSettings(tools: WorkflowTools): SettingsCard {
   const { commands } = tools;
-  const status = createField("Статус по умолчанию", "defaultStatusId");
+  const status = createChoiceField("Статус по умолчанию", "defaultStatusId");
   const form = createSettingsForm(
     "settings",
     tools,
@@ -45,7 +46,7 @@ export function createMainSettings(tools: WorkflowTools): SettingsCard {
 
 export function createPlanningSettings(tools: WorkflowTools): SettingsCard {
   const { commands } = tools;
-  const priority = createField("Приоритет по умолчанию", "defaultPriority");
+  const priority = createChoiceField("Приоритет по умолчанию", "defaultPriority");
   const dates = DATE_FIELDS.map(createDateSetting);
 
   const form = createSettingsForm(
@@ -101,7 +102,7 @@ function createDateSetting(field: DateField) {
   const box = element("input", { type: "checkbox", class: "checkbox" });
   box.name = `enabled:${field}`;
   const state = element("span", { class: "field-hint" });
-  const milestone = createField(`${label}: контрольный статус`, `milestone:${field}`);
+  const milestone = createChoiceField(`${label}: контрольный статус`, `milestone:${field}`);
   return {
     element: element(
       "div",
@@ -136,11 +137,10 @@ export function createCard(title: string, hint: string, look: string, ...content
 }
 
 /** A choice list under its label. */
-export function createField(label: string, name: string): Choice {
+export function createChoiceField(label: string, name: string): Choice {
   const choice = createChoice("workflow");
   choice.select.name = name;
-  const field = element("label", { class: "field" }, element("span", { class: "field-label" }, label), choice.element);
-  return { ...choice, element: field };
+  return { ...choice, element: createField(label, choice.element) };
 }
 
 function listStatusOptions(snapshot: TaskSnapshot): [string, string][] {

@@ -1,9 +1,10 @@
 import type { StatusRecord } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
+import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { createRows } from "../../ui/rows.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import { createField } from "./settings-cards.ts";
+import { createChoiceField } from "./settings-cards.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 import { listRoles } from "./status-roles.ts";
 import { createStatusRow, listColors, MAX_LABEL_LENGTH, type ShownStatus } from "./status-row.ts";
@@ -60,7 +61,7 @@ function createCreationForm(tools: WorkflowTools) {
   label.name = "label";
   label.maxLength = MAX_LABEL_LENGTH;
   label.required = true;
-  const color = createField("Цвет", "color");
+  const color = createChoiceField("Цвет", "color");
 
   async function create(): Promise<boolean> {
     const status = { label: label.value.trim(), color: color.select.value };
@@ -72,7 +73,7 @@ function createCreationForm(tools: WorkflowTools) {
     "create-status",
     tools,
     create,
-    element("label", { class: "field" }, element("span", { class: "field-label" }, "Название"), label),
+    createField("Название", label),
     color.element,
     createSubmitButton(" Добавить статус", "tasks-button tasks-button-primary", icon("+")),
   );
