@@ -60,7 +60,7 @@ export function readQueryState(
   };
 }
 
-export function getEnabledDateFields({ settings }: TaskSnapshot): DateField[] {
+export function getEnabledDateFields({ settings }: Pick<TaskSnapshot, "settings">): DateField[] {
   return DATE_FIELDS.filter((fieldName) => settings.dateFields?.[fieldName]?.enabled !== false);
 }
 

@@ -125,10 +125,7 @@ export function createTaskActions({ store, commands }: { store: TaskStore; comma
     const task = store.getTask(taskId, snapshot);
     if (!task) return;
     const targetId = await chooseWorkingStatus(task, snapshot, title);
-    if (targetId === null) return;
-    const label = store.getStatusMap(snapshot).get(targetId)?.label ?? "статус";
-    const successMessage = `${formatTaskKey(task)} перемещён в «${label}».`;
-    await commands.executeMove(taskId, targetId, {}, { successMessage });
+    if (targetId !== null) await commands.executeMove(taskId, targetId);
   }
 
   async function chooseWorkingStatus(task: TaskRecord, snapshot: TaskSnapshot, title: string): Promise<string | null> {

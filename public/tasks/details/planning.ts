@@ -3,6 +3,7 @@ import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
+import { getEnabledDateFields } from "../query-state.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { DATES, PRIORITY_DESCRIPTIONS } from "./choices.ts";
@@ -27,7 +28,8 @@ export function createPlanning(isNew: boolean): Section {
         PRIORITIES.map((value) => [value, `${PRIORITY_LABELS[value]} — ${PRIORITY_DESCRIPTIONS[value]}`]),
         draft.priority,
       );
-      const shown = dates.filter(({ name }) => isDateEnabled(snapshot, name) || blockingDates.includes(name));
+      const wanted = [...getEnabledDateFields(snapshot), ...blockingDates];
+      const shown = dates.filter(({ name }) => wanted.includes(name));
       for (const { name, update } of shown) update(draft.dates[name], snapshot);
       placeChildren(
         dateRow,
@@ -36,10 +38,6 @@ export function createPlanning(isNew: boolean): Section {
       note.hidden = shown.length > 0;
     },
   };
-}
-
-export function isDateEnabled({ settings }: TaskSnapshot, field: DateField): boolean {
-  return settings.dateFields?.[field]?.enabled !== false;
 }
 
 function createDateField(name: DateField) {

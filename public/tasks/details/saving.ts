@@ -3,10 +3,10 @@ import type { Priority, ProjectColor, TaskRecord } from "../../../model/tasks/st
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../commands.ts";
+import { getEnabledDateFields } from "../query-state.ts";
 import type { TaskStore } from "../store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
 import { createPatch, serializeAttachment } from "./draft.ts";
-import { isDateEnabled } from "./planning.ts";
 import type { PanelOwner, Session } from "./session.ts";
 import { findProblem } from "./validate-draft.ts";
 
@@ -52,7 +52,8 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     session.message = problem?.message ?? "";
     if (!problem) return true;
     const { dates = [], draftKey } = problem;
-    const hidden = dates.filter((name) => !isDateEnabled(owner.getSnapshot(), name));
+    const enabled = getEnabledDateFields(owner.getSnapshot());
+    const hidden = dates.filter((name) => !enabled.includes(name));
     session.blockingDates = [...session.blockingDates, ...hidden];
     owner.draw();
     session.panel.focusField(problem.field ?? hidden[0] ?? dates[0] ?? "title", draftKey);
@@ -88,9 +89,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
         notify("Изменений для сохранения нет.", { tone: "warning", icon: "i" });
         return;
       }
-      const successMessage = `${formatTaskKey(task)} сохранён.`;
-      const request = () => commands.executeUpdateTask(task.id, createPatch(session), { successMessage });
-      const reply = await send(session, request);
+      const reply = await send(session, () => commands.executeUpdateTask(task.id, createPatch(session)));
       if (reply && owner.getSession() === session) owner.close();
     },
 
@@ -98,8 +97,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       const { task, draft } = session;
       const target = owner.getSnapshot().statuses.find(({ id }) => id === draft.statusId);
       if (!task || !target || target.id === task.statusId || target.terminalType === "trash") return;
-      const successMessage = `${formatTaskKey(task)} перемещён в «${target.label}».`;
-      await send(session, () => commands.executeMove(task.id, target.id, {}, { successMessage }));
+      await send(session, () => commands.executeMove(task.id, target.id));
       session.panel.focusField("statusId"); // the button has nothing more to do
     },
 
@@ -117,8 +115,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     async changeProjectColor(session: Session, projectId: string, color: ProjectColor): Promise<void> {
       const project = owner.getSnapshot().projects.find(({ id }) => id === projectId);
       if (!project || project.color === color) return;
-      const successMessage = `Цвет проекта «${project.title || "Проект"}» обновлён.`;
-      await send(session, () => commands.executeUpdateProjectColor(projectId, color, { successMessage }));
+      await send(session, () => commands.executeUpdateProjectColor(projectId, color));
       owner.draw();
     },
   };
