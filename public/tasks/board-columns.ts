@@ -34,7 +34,7 @@ export function arrangeColumns(
   return selectBoardStatuses(snapshot, query).map((status) => {
     const inStatus = visible.filter(({ statusId }) => statusId === status.id);
     const tasks = sortTasks(inStatus, query.sort, snapshot, dateOnly);
-    return known.find((column) => column.status === status && isSameList(column.tasks, tasks)) ?? { status, tasks };
+    return known.find((column) => column.status === status && hasSameItems(column.tasks, tasks)) ?? { status, tasks };
   });
 }
 
@@ -83,6 +83,6 @@ export function selectBoardResultSummary(
   return summarizeColumns(snapshot, query, arrangeColumns(snapshot, query, dateOnly));
 }
 
-function isSameList(left: TaskRecord[], right: TaskRecord[]): boolean {
-  return left.length === right.length && left.every((task, index) => task === right[index]);
+export function hasSameItems(left: unknown[], right: unknown[]): boolean {
+  return left.length === right.length && left.every((item, index) => item === right[index]);
 }

@@ -3,6 +3,7 @@ import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord } from 
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
+import { hasSameItems } from "../board-columns.ts";
 import { collectTaskAttentionReasons } from "../filters.ts";
 import { createProjectChip } from "../project-chip.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
@@ -186,8 +187,4 @@ function createProjectChips(projects: ProjectEntry[]): HTMLElement | null {
     ...projects.slice(0, SHOWN_PROJECTS).map(createProjectChip),
     others > 0 && element("span", { class: "tasks-project-more" }, `+${others}`),
   );
-}
-
-function hasSameItems(left: unknown[], right: unknown[]): boolean {
-  return left.length === right.length && left.every((item, index) => item === right[index]);
 }

@@ -41,8 +41,7 @@ export function createAttachmentEditor(): Section {
 
 function describe(attachment: AttachmentDraft, index: number, { task, baseline }: DetailsView): ShownAttachment {
   const saved = task && attachment.id && baseline.attachments.find(({ id }) => id === attachment.id);
-  const isSaved =
-    Boolean(saved) && isSameJson(serializeAttachment(saved as AttachmentDraft), serializeAttachment(attachment));
+  const isSaved = Boolean(saved && isSameJson(serializeAttachment(saved), serializeAttachment(attachment)));
   return { attachment, position: index + 1, isSaved };
 }
 
