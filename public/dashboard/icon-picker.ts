@@ -9,7 +9,7 @@ const BLOCK_ICON_PRESETS: readonly string[] = [
 ];
 
 export interface IconPickerOptions {
-  className: "block-icon-picker" | "workspace-icon-picker";
+  className: "panel-raised block-icon-picker" | "panel-overlay workspace-icon-picker";
   title: string;
   currentIcon: string;
   /** Accessible label of the button that takes the user's own text. */
@@ -21,7 +21,6 @@ export interface IconPickerOptions {
 
 /** Offers the ready icons, and a field for any other emoji. */
 export function createIconPicker(options: IconPickerOptions): HTMLElement {
-  const elevation = options.className === "workspace-icon-picker" ? "panel-overlay" : "panel-raised";
   const { className, title, currentIcon, ownIconLabel, choose, close } = options;
   const ownIcon = element("input", {
     class: "input",
@@ -41,7 +40,7 @@ export function createIconPicker(options: IconPickerOptions): HTMLElement {
 
   const picker = element(
     "section",
-    { class: `panel ${elevation} ${className}`, "aria-label": title },
+    { class: `panel ${className}`, "aria-label": title },
     element(
       "div",
       { class: "form-heading" },

@@ -44,7 +44,7 @@ export function createInlineBlockInput(card: CardRecord, blockIndex: number): HT
 
 export function createBlockIconPicker(card: CardRecord, blockIndex: number): HTMLElement {
   const picker = createIconPicker({
-    className: "block-icon-picker",
+    className: "panel-raised block-icon-picker",
     title: "Иконка карточки",
     currentIcon: card.icon,
     ownIconLabel: "Сохранить свою иконку",

@@ -65,7 +65,7 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
 
   function createWorkspaceIconPicker(): HTMLElement {
     return createIconPicker({
-      className: "workspace-icon-picker",
+      className: "panel-overlay workspace-icon-picker",
       title: "Иконка workspace",
       currentIcon: icon.value,
       ownIconLabel: "Выбрать свою иконку",
