@@ -192,7 +192,7 @@ export function createRuntime(around: RuntimeSurroundings) {
       state.gateVersion = health.gateVersion;
       state.lastError = null;
       state.mandatoryRecovery = health.mode === "recovery";
-      capabilities.change(normalizeCapabilities(health.capabilities));
+      capabilities.change(health.capabilities);
       const reason = transition.reason ?? health.mode;
       if (health.mode === "starting") showStarting(health, reason);
       else if (health.mode === "recovery") enterRecovery(health, reason);
