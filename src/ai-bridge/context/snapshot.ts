@@ -6,9 +6,8 @@ import type {
   ProjectStatus,
   WorkspaceRecord,
 } from "../../../model/dashboard.ts";
-import { ownMember } from "../../../model/json.ts";
-import { collectReferencedProjectIds } from "../../../model/tasks/selectors.ts";
 import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../../model/tasks/state.ts";
+import { buildProjectPayload } from "../../tasks/project-links.ts";
 import type { TasksContext } from "../../tasks/store.ts";
 import { createBinding } from "../binding.ts";
 import { checksumValue } from "../stable-json.ts";
@@ -95,7 +94,7 @@ export function createSnapshot({ config, configChecksum, state }: TasksContext):
     workspaces: mapBy(workspaces, ({ raw }) => raw.id),
     cards: mapBy(cards, ({ raw }) => raw.id ?? ""),
     cardLinks: mapBy(cards.flatMap(listLinks), ({ selectorId }) => selectorId),
-    projects: mapBy([...listProjects(cards), ...listDetachedProjects(state, cards)], ({ id }) => id),
+    projects: mapBy(listProjects(state, config, cards), ({ id }) => id),
     taskAttachments: mapBy(tasks.flatMap(listAttachments), ({ selectorId }) => selectorId),
   };
 }
@@ -133,27 +132,12 @@ function listAttachments(task: TaskEntry): AttachmentEntry[] {
   });
 }
 
-function listProjects(cards: CardEntry[]): ProjectEntry[] {
-  return cards
-    .filter(({ raw }) => raw.kind === "project")
-    .map(({ raw, workspace }) => ({
-      id: raw.id ?? "",
-      title: raw.title,
-      icon: raw.icon,
-      archived: Boolean(workspace.raw.archived),
-      detached: false,
-      projectStatus: raw.projectMeta?.status ?? "active",
-    }));
-}
-
-function listDetachedProjects(state: TaskState, cards: CardEntry[]): ProjectEntry[] {
-  const projectCardIds = new Set(cards.filter(({ raw }) => raw.kind === "project").map(({ raw }) => raw.id));
-  return [...collectReferencedProjectIds(state)].flatMap((id) => {
-    const appearance = ownMember(state.projectAppearance, id);
-    if (!appearance || projectCardIds.has(id)) return [];
-    const title = appearance.lastKnownTitle || "Отсоединённый проект";
-    const icon = appearance.lastKnownIcon || "📦";
-    return [{ id, title, icon, archived: false, detached: true, projectStatus: null }];
+function listProjects(state: TaskState, config: DashboardConfig, cards: CardEntry[]): ProjectEntry[] {
+  const cardStatuses = new Map(cards.map(({ raw }) => [raw.id, raw.projectMeta?.status]));
+  return buildProjectPayload(state, config).map(({ id, title, icon, archived, detached }) => {
+    if (!detached) return { id, title, icon, archived, detached, projectStatus: cardStatuses.get(id) ?? "active" };
+    const face = { title: title || "Отсоединённый проект", icon: icon || "📦" };
+    return { id, ...face, archived, detached, projectStatus: null };
   });
 }
 
