@@ -1,6 +1,6 @@
 import { element } from "./element.ts";
 
-/** Labels with what they name; a value that is missing shows as a dash. */
+/** Labels with what they name, in words or as an element; a value that is missing shows as a dash. */
 export type Pairs = readonly (readonly [label: string, value: unknown])[];
 
 /** Sentences under their labels, side by side. */
@@ -14,7 +14,12 @@ export const createTechnicalFacts = (pairs: Pairs): HTMLElement => createList("t
 
 function createList(className: string, pairs: Pairs): HTMLElement {
   const rows = pairs.map(([label, value]) =>
-    element("div", {}, element("dt", {}, label), element("dd", {}, String(value ?? "—"))),
+    element(
+      "div",
+      {},
+      element("dt", {}, label),
+      element("dd", {}, value instanceof Node ? value : String(value ?? "—")),
+    ),
   );
   return element("dl", { class: className }, ...rows);
 }

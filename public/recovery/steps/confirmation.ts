@@ -6,6 +6,7 @@ import { createCheckbox } from "../../ui/checkbox.ts";
 import { formatDateTime } from "../../ui/date-time.ts";
 import { createDialog } from "../../ui/dialog.ts";
 import { element, setAttributes } from "../../ui/element.ts";
+import { createFacts } from "../../ui/facts.ts";
 import { icon } from "../../ui/icons.ts";
 import { openModal } from "../../ui/modal.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
@@ -73,15 +74,13 @@ function createQuestion(preview: RecoveryPreview, footer: HTMLElement[]): HTMLEl
         "div",
         { class: "dialog-content" },
         createCaution(getPreviewChangeSummary(preview)),
-        element(
-          "dl",
-          { class: "facts" },
-          createFact("Выбранная копия", `${formatReason(source.reason)} · ${formatDateTime(source.createdAt)}`),
-          createFact(
+        createFacts([
+          ["Выбранная копия", `${formatReason(source.reason)} · ${formatDateTime(source.createdAt)}`],
+          [
             "Что получится после восстановления",
             element("ul", {}, ...getPreviewSummaryLines(preview).map((line) => element("li", {}, line))),
-          ),
-        ),
+          ],
+        ]),
         createProtectionLine(
           "Перед заменой Quillet создаст защитную копию текущего состояния. Если защитить данные не удастся, восстановление не начнётся.",
         ),
@@ -132,9 +131,6 @@ function createCaution({ removed, hidesLosses }: ChangeSummary): HTMLElement {
     hidesLosses && element("p", { class: "plate-loss" }, HIDDEN_LOSSES),
   );
 }
-
-const createFact = (label: string, value: string | HTMLElement) =>
-  element("div", {}, element("dt", {}, label), element("dd", {}, value));
 
 /** Stands until the outcome is known. It has no controls: there is nothing to do but wait. */
 export function createApplyingPanel(): HTMLElement {

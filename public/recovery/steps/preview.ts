@@ -3,7 +3,7 @@
 import type { RecoveryPreview, RecoveryWarning } from "../../../model/recovery.ts";
 import { formatDateTime } from "../../ui/date-time.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
-import { type Child, element, setAttributes } from "../../ui/element.ts";
+import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
@@ -162,7 +162,8 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
   const changes = getPreviewChangeSummary(preview);
   const { added, changed, total } = changes;
   const losesData = changes.removed > 0 || changes.hidesLosses;
-  const removed = `удалится: ${formatRemoved(changes)}`;
+  const removed = element(losesData ? "b" : "span", {}, `удалится: ${formatRemoved(changes)}`);
+  const counts = element("span", {}, `Добавится: ${added} · `, removed, ` · изменится: ${changed}`);
   const isReady = preview.apply.available;
   const tone: Tone = losesData ? "danger" : preview.warnings.length > 0 || !isReady ? "warning" : "success";
   const summary = createStatusPanel({
@@ -170,23 +171,14 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
     headingTag: "h3",
     title: "Текущие данные ещё не изменены",
     message: describeSafety(changes, isReady),
-    content: [
-      element(
-        "dl",
-        { class: "facts" },
-        createFact(
-          "После восстановления",
-          ...(total === 0
-            ? ["Изменений не найдено"]
-            : [`Добавится: ${added} · `, losesData ? element("b", {}, removed) : removed, ` · изменится: ${changed}`]),
-        ),
-        createFact(
-          "Безопасный следующий шаг",
-          isReady
-            ? "Проверьте списки изменений и только затем переходите к подтверждению."
-            : "Прочитайте видимое ограничение. Не пытайтесь обходить блокировку или повторять восстановление.",
-        ),
-      ),
+    facts: [
+      ["После восстановления", total === 0 ? "Изменений не найдено" : counts],
+      [
+        "Безопасный следующий шаг",
+        isReady
+          ? "Проверьте списки изменений и только затем переходите к подтверждению."
+          : "Прочитайте видимое ограничение. Не пытайтесь обходить блокировку или повторять восстановление.",
+      ],
     ],
   });
   summary.classList.add("preview-summary");
@@ -197,9 +189,6 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
   });
   return summary;
 }
-
-const createFact = (label: string, ...value: Child[]) =>
-  element("div", {}, element("dt", {}, label), element("dd", {}, ...value));
 
 function describeSafety({ removed, total, hidesLosses }: ChangeSummary, isReady: boolean): string {
   if (hidesLosses) return HIDDEN_LOSSES;
