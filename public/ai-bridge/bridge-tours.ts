@@ -1,4 +1,5 @@
 import { AI_BRIDGE_ACTIONS } from "../../model/ai-bridge/vocabulary.ts";
+import type { OnboardingButton } from "../onboarding/replay-button.ts";
 import type { Tours } from "../onboarding/tours.ts";
 
 export const SCREEN_IDS = {
@@ -63,11 +64,8 @@ export function createBridgeTours(root: HTMLElement, tours: Tours) {
   }
 
   function syncReplayButton(): void {
-    const button = root.querySelector<HTMLButtonElement>("[data-onboarding-id='ai-bridge-onboarding-replay']");
-    if (!button) return;
-    button.dataset.onboardingScreen = ready ?? "";
-    button.disabled = !ready || !tours.getTour(ready);
-    button.hidden = false;
+    const button = root.querySelector<OnboardingButton>("[data-onboarding-id='ai-bridge-onboarding-replay']");
+    button?.syncOnboardingAvailability();
   }
 
   return {

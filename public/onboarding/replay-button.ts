@@ -13,7 +13,7 @@ interface OnboardingButtonOptions {
 }
 
 /** The button, with the operation that brings it in line with the tours that exist. */
-type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(): boolean };
+export type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(): boolean };
 
 /** The "?" of a screen's header, which shows the tour of that screen again. */
 export function createOnboardingButton(tours: Tours, options: OnboardingButtonOptions = {}): OnboardingButton {

@@ -2,7 +2,7 @@ import type { CardsLifecyclePreview, LifecycleResolution } from "../../../model/
 import { createChoice } from "../../ui/choice.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
-import { createListTitle } from "./preview-view.ts";
+import { createDecisionList } from "./preview-view.ts";
 
 /** What becomes of the tasks of one project that leaves the dashboard. */
 export interface ProjectDecision extends Omit<LifecycleResolution, "action"> {
@@ -28,10 +28,9 @@ export function createLifecycle(
     const decision = decisions[index];
     return decision ? [createProject(project, decision, replacementProjects, onDecision)] : [];
   });
-  const section = element(
-    "details",
-    { class: "import-list", "data-onboarding-id": "ai-bridge-cards-preview-lifecycle" },
-    createListTitle("Связи с задачами и проектами"),
+  return createDecisionList(
+    "Связи с задачами и проектами",
+    "ai-bridge-cards-preview-lifecycle",
     element(
       "p",
       { class: "section-text" },
@@ -39,8 +38,6 @@ export function createLifecycle(
     ),
     rows.length > 0 && element("div", { class: "rows panel" }, ...rows),
   );
-  section.open = true;
-  return section;
 }
 
 function createProject(

@@ -7,7 +7,7 @@ import type {
 } from "../../../model/ai-bridge/cards-import.ts";
 import { element } from "../../ui/element.ts";
 import { createPlacement } from "./placement.ts";
-import { createListTitle } from "./preview-view.ts";
+import { createDecisionList } from "./preview-view.ts";
 
 export interface ShownProposal {
   proposal: CardProposalView;
@@ -29,10 +29,9 @@ export function createPlacements(
     return mapping ? [createPlacement(shown, mapping, workspaces, onDecision)] : [];
   });
   const columns = ["Импортировать эту карточку", "Рабочее пространство", "Место на главном экране"];
-  const list = element(
-    "details",
-    { class: "import-list", "data-onboarding-id": "ai-bridge-cards-preview-mapping" },
-    createListTitle("Карточки и места"),
+  return createDecisionList(
+    "Карточки и места",
+    "ai-bridge-cards-preview-mapping",
     element(
       "div",
       { class: "rows panel" },
@@ -44,8 +43,6 @@ export function createPlacements(
       ...cards,
     ),
   );
-  list.open = true;
-  return list;
 }
 
 export function listRowIssues(preview: CardsImportPreview): CardsImportIssue[] {

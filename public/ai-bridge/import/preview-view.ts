@@ -1,5 +1,5 @@
 import { createDisclosure } from "../../ui/disclosure.ts";
-import { element } from "../../ui/element.ts";
+import { type Child, element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import type { FlowStatus } from "../flow-state.ts";
 import { createIssues } from "../issues.ts";
@@ -124,7 +124,14 @@ export function createFindings(
   return findings;
 }
 
-/** The title of a list that can be folded away. */
-export function createListTitle(title: string): HTMLElement {
-  return element("summary", { class: "bridge-list-title" }, element("h3", {}, title), icon("⌄"));
+/** What the user decides about, under a title that it can be folded away behind. */
+export function createDecisionList(title: string, tourId: string, ...content: Child[]): HTMLElement {
+  const list = element(
+    "details",
+    { class: "import-list", "data-onboarding-id": tourId },
+    element("summary", { class: "bridge-list-title" }, element("h3", {}, title), icon("⌄")),
+    ...content,
+  );
+  list.open = true;
+  return list;
 }

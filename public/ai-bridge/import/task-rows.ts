@@ -4,20 +4,17 @@ import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createIssues } from "../issues.ts";
-import { createListTitle } from "./preview-view.ts";
+import { createDecisionList } from "./preview-view.ts";
 
 type Decide = (sourceIndex: number, change: Partial<TaskDecision>) => void;
 
 /** The tasks of an answer. Those that want something of the user are unfolded. */
 export function createTaskList(rows: TaskImportRow[], decide: Decide): HTMLElement {
-  const list = element(
-    "details",
-    { class: "import-list", "data-onboarding-id": "ai-bridge-tasks-preview-items" },
-    createListTitle("Задачи для импорта"),
+  return createDecisionList(
+    "Задачи для импорта",
+    "ai-bridge-tasks-preview-items",
     element("div", { class: "rows panel" }, ...rows.map((row) => createTaskRow(row, decide))),
   );
-  list.open = true;
-  return list;
 }
 
 function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
