@@ -93,6 +93,13 @@ test("whatever was changed is told once for each field", () => {
 });
 
 test("no long line stops the server", () => {
+  // In time of this process alone, and held against an ordinary text: the machine may be slow or busy.
+  const measure = (text: string) => {
+    const start = process.cpuUsage();
+    sanitizeText(text);
+    return process.cpuUsage(start).user;
+  };
+  const ordinary = measure("Обычный текст, ".repeat(100_000));
   const lines = [
     "https://a.example/.",
     "C:\\a b.",
@@ -105,9 +112,7 @@ test("no long line stops the server", () => {
     "aA1",
   ];
   for (const line of lines) {
-    const start = performance.now();
-    sanitizeText(line.repeat(20_000));
-    sanitizeText(line + line.slice(-1).repeat(200_000));
-    assert.ok(performance.now() - start < 2000, line);
+    assert.ok(measure(line.repeat(20_000)) < 50 * ordinary, line);
+    assert.ok(measure(`${line}${line.slice(-1).repeat(200_000)}a`) < 50 * ordinary, line);
   }
 });
