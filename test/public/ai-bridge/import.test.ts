@@ -156,7 +156,7 @@ test("a card takes its place, also when the dashboard can't be loaded at once", 
   const { page, errors, answer, button, hear, place, readConfig } = await openImport(context, "cards");
   // From before a restart of the server, which no longer knows it.
   await page.evaluate(() => {
-    const stored = { token: "x".repeat(43), expiresAt: new Date(Date.now() + 60_000).toISOString() };
+    const stored = { token: "x".repeat(43), expiresAt: new Date(Date.now() + 3_600_000).toISOString() };
     sessionStorage.setItem("tamselQuillet.aiBridge.cardsPromptContext.v1", JSON.stringify(stored));
   });
   await answer.fill(answerCards(MARKUP));
