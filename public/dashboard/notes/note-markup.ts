@@ -4,9 +4,9 @@ import { normalizeCardNote } from "../../../model/card-note.ts";
 import type { CardNote, NoteBlock, NoteRun } from "../../../model/dashboard.ts";
 import { element } from "../../ui/element.ts";
 
-/** Replaces the content of an editable element. */
-export function renderCardNote(editor: HTMLElement, value: unknown): void {
-  drawNote(editor, normalizeCardNote(value));
+/** Replaces the content of an editable element, if there is one. */
+export function renderCardNote(editor: HTMLElement | null, value: unknown): void {
+  if (editor) drawNote(editor, normalizeCardNote(value));
 }
 
 /** The same, without a look at the limits: what is being written may exceed them for a while. */
