@@ -29,9 +29,13 @@ test("a closed window is noticed at once, but a page handed to a left-over brows
     minHeight: 700,
     backgroundColor: "",
   };
-  openBrowserWindow(window, heldProfile, () => assert.fail("the left-over window still shows the page"));
-  await new Promise<void>((closed) => {
-    openBrowserWindow(window, path.join(folder, "free"), closed);
+  let isHeldClosed = false;
+  openBrowserWindow(window, heldProfile, () => {
+    isHeldClosed = true;
+  });
+  await new Promise<void>((resolve) => {
+    openBrowserWindow(window, path.join(folder, "free"), resolve);
   });
   await wait(100);
+  assert.equal(isHeldClosed, false, "the left-over window still shows the page");
 });

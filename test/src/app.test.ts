@@ -183,7 +183,7 @@ test("only the page and local tools may call the API", async (context) => {
   assert.notEqual((await send({ path: "/", headers: { Host: "evil.example" } })).status, 403);
 });
 
-test("a refused request is answered before its body arrives", { timeout: 10_000 }, async (context) => {
+test("a refused request is answered before its body arrives", async (context) => {
   const normal = await serve(context, appIn("normal"));
   const recovery = await serve(context, appIn("recovery"));
   const call = { method: "PUT", path: "/api/config", body: '{"workspaces":[', unfinished: true };

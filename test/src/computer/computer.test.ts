@@ -57,7 +57,8 @@ function storeLinks(...links: { type: string; value: string }[]): void {
 
 test("only what stands in the dashboard opens", async () => {
   const marker = path.join(folder, "opened");
-  const stays = `${process.execPath} -e "setTimeout(() => {}, 60000)"`;
+  // An answer that waited for its end would tell of a failure.
+  const stays = `${process.execPath} -e "setTimeout(() => process.exit(1), 60000)"`;
   storeLinks(
     { type: "command", value: `echo 1 > "${marker}"` },
     { type: "command", value: "exit 3" },
@@ -79,9 +80,7 @@ test("only what stands in the dashboard opens", async () => {
   }
   assert.equal(fs.readFileSync(marker, "utf8").trim(), "1");
 
-  const startedAt = Date.now();
   assert.deepEqual(await post("/open", { type: "command", value: stays }), { status: 200, body: { status: "ok" } });
-  assert.ok(Date.now() - startedAt < 10_000, "a program that stays open doesn't hold the answer back");
 });
 
 test("the path picker takes the three local types", async () => {

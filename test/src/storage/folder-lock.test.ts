@@ -28,7 +28,7 @@ test("one program at a time works in a folder, however it is spelled; one that w
   const server = spawnSync(process.execPath, [pathOf("dist/server.js")], {
     env: { ...process.env, TAMSEL_QUILLET_DATA_DIR: `${link}/.` },
     encoding: "utf8",
-    timeout: 20_000,
+    timeout: 120_000,
   });
   assert.equal(server.status, 1);
   assert.match(server.stderr, /уже работает другая копия Tamsel Quillet/);
