@@ -11,7 +11,7 @@ import {
   suspendDashboard,
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
-import { saveQueue } from "./dashboard/saving.ts";
+import { hasUnsavedChange, saveLeftovers, saveQueue } from "./dashboard/saving.ts";
 import { TOURS } from "./onboarding/catalogue/catalogue.ts";
 import { createDefaultApi } from "./onboarding/tours.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
@@ -48,6 +48,8 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
     tours,
     taskStore: tasks.store,
     isConfigCurrent: saveQueue.isCurrent,
+    hasUnsavedChange,
+    saveLeftovers,
     openRecovery: (opener) => void recovery.open(opener),
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });

@@ -22,7 +22,12 @@ import { createWorkspace } from "./workspace.ts";
 export interface BridgeNeighbours
   extends Pick<
     FlowSurroundings,
-    "taskStore" | "isConfigCurrent" | "openRecovery" | "reloadAuthoritativeAfterCardsApply"
+    | "taskStore"
+    | "isConfigCurrent"
+    | "hasUnsavedChange"
+    | "saveLeftovers"
+    | "openRecovery"
+    | "reloadAuthoritativeAfterCardsApply"
   > {
   client: Client;
   capabilities: Capabilities;

@@ -18,6 +18,10 @@ export interface FlowSurroundings {
   taskStore: TaskStore;
   /** False when the dashboard is known to have changed since its stored text had this checksum. */
   isConfigCurrent(checksum: string): boolean;
+  /** True while the dashboard shows a change that is not stored. */
+  hasUnsavedChange(): boolean;
+  /** Another try for such changes. Fails with the reason when one can't be stored. */
+  saveLeftovers(): Promise<void>;
   openRecovery(opener: HTMLElement): void;
   /** Back to the choice of direction; false while an apply is running. */
   returnToOverview(): boolean;

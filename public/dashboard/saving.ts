@@ -19,7 +19,7 @@ export function findUnsavedChange(): string | null {
   return hasFailed && hasUnsavedChange() ? FAILURE_TEXT : null;
 }
 
-function hasUnsavedChange(): boolean {
+export function hasUnsavedChange(): boolean {
   return dashboard.currentConfig !== dashboard.lastAuthoritativeConfig;
 }
 

@@ -4,10 +4,12 @@ import type {
   CardsImportPreview,
   LifecycleResolutionInput,
 } from "../../../model/ai-bridge/cards-import.ts";
+import { errorCode } from "../../../model/coded-error.ts";
 import { cloneJson } from "../../../model/json.ts";
+import { getErrorMessage } from "../../ui/api-error.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
-import type { AiBridgeApiError } from "../api-error.ts";
+import { AiBridgeApiError } from "../api-error.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { normalizeStatus } from "../flow-state.ts";
 import { forgetPromptContext } from "../prompt/prompt-context.ts";
@@ -30,7 +32,7 @@ export function createCardsImport(around: FlowSurroundings): Flow & { clear(): b
 }
 
 function createCardsImportKind(
-  { api, reloadAuthoritativeAfterCardsApply }: FlowSurroundings,
+  { api, hasUnsavedChange, saveLeftovers, reloadAuthoritativeAfterCardsApply }: FlowSurroundings,
   onDecision: () => void,
 ): ImportKind<CardsImportPreview, CardsApplyResult> {
   const contextNote = createContextNote();
@@ -40,6 +42,19 @@ function createCardsImportKind(
   );
   let mappings: CardMapping[] = [];
   let projects: ProjectDecision[] = [];
+
+  /** An import loads the dashboard anew: what could not be stored until now would be gone. */
+  async function saveDashboard(): Promise<void> {
+    try {
+      await saveLeftovers();
+    } catch (cause) {
+      const reason = getErrorMessage(cause, "").replace(/\.$/, "");
+      throw new AiBridgeApiError(
+        `На главном экране осталось несохранённое изменение, а импорт заменил бы его. ${reason}.`,
+        { code: errorCode(cause), cause },
+      );
+    }
+  }
 
   return {
     domain: "cards",
@@ -81,9 +96,14 @@ function createCardsImportKind(
       ),
     ],
     formatHelp,
-    onMount: () => void contextNote.refresh(),
+    onMount() {
+      contextNote.refresh();
+      if (hasUnsavedChange()) onDecision();
+    },
 
+    isOtherwiseNow: hasUnsavedChange,
     async check(jsonText, _isSameAnswer, signal) {
+      await saveDashboard();
       const promptContextToken = contextNote.refresh();
       if (promptContextToken === null) return api.createCardsImportPreview({ jsonText }, { signal });
       try {

@@ -23,7 +23,7 @@ export interface ImportKind<Preview, Result> {
 
   /** Settings that stand beside the answer. */
   options?: HTMLFieldSetElement;
-  /** The settings are others than those that the preview was made with. */
+  /** Something beside the answer is no longer as it was when the preview was made. */
   isOtherwiseNow?(preview: Preview): boolean;
   /** Folded away below the answer. */
   createNotes(): HTMLElement[];

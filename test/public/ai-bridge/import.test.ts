@@ -189,6 +189,41 @@ test("a card takes its place, also when the dashboard can't be loaded at once", 
   await card.getByText(MARKUP).waitFor();
 });
 
+test("what the dashboard could not save is saved before cards are imported", async (context) => {
+  const { page, errors, answer, button, hear, openStep, place, readConfig } = await openImport(context, "cards");
+  await answer.fill(answerCards("Новая"));
+  await button("Проверить ответ").click();
+  await place();
+
+  await page.route("**/api/config", (route) => route.abort());
+  await page.keyboard.press("Escape");
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type("Ещё не сохранено");
+  await page.keyboard.press("Enter");
+  await page.getByText("Ошибка сохранения").waitFor();
+  await openStep();
+  await hear("Результат нужно обновить");
+  await page.getByLabel("Я просмотрел карточки").check();
+  await page.getByLabel("Я понимаю").check();
+  assert.ok(await button("Импортировать карточки").isDisabled());
+  await button("Проверить ответ ещё раз").click();
+  await page.locator(".section-text").getByText("На главном экране осталось несохранённое изменение").waitFor();
+
+  await page.unroute("**/api/config");
+  await button("Проверить ответ").click();
+  await place();
+  await page.getByLabel("Я просмотрел карточки").check();
+  await page.getByLabel("Я понимаю").check();
+  await button("Импортировать карточки").click();
+  await hear("Карточки и ссылки импортированы");
+  await page.keyboard.press("Escape");
+  await page.getByRole("heading", { name: "Ещё не сохранено" }).waitFor();
+  const { appTitle, workspaces } = readConfig();
+  assert.deepEqual([appTitle, workspaces[0]?.blocks[0]?.title], ["Ещё не сохранено", "Новая"]);
+  assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]*ERR_FAILED[^,]*,?){2}$/);
+});
+
 test("an edited answer has to be checked itself before anything of it is imported", async (context) => {
   const { page, answer, button, hear, place } = await openImport(context, "cards");
   await answer.fill(answerCards("Старая"));
