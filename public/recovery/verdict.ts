@@ -130,15 +130,30 @@ function getRecoveryNextStep(state: RecoveryState): string {
   if (!hasCapability(state, "recoveryApply")) {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }
+  if (isSoundAgain(state)) {
+    return "Сейчас файлы данных читаются. Перезапустите Quillet: при запуске он проверит их заново, и копия может не понадобиться.";
+  }
   return hasRecoverySources(state)
     ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
     : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
 }
 
-function hasProblem({ currentState, transactions }: RecoveryOverview): boolean {
-  const { config, tasks, runtimeTaskStorage } = currentState;
-  const isDamaged = config.status === "invalid" || tasks.status === "invalid";
-  return isDamaged || runtimeTaskStorage.status === "blocked" || transactions.invalid > 0 || transactions.pending > 0;
+/**
+ * Whatever stopped normal work has passed: a drive is back, or somebody has put the file right. Only a start checks that,
+ * and an older copy would cost the newest data.
+ */
+export function isSoundAgain(state: RecoveryState): boolean {
+  const { overview, loading } = state;
+  return isInRecovery(state) && overview !== null && !loading && !hasDamage(overview);
+}
+
+function hasProblem(overview: RecoveryOverview): boolean {
+  return hasDamage(overview) || overview.currentState.runtimeTaskStorage.status === "blocked";
+}
+
+function hasDamage({ currentState: { config, tasks }, transactions }: RecoveryOverview): boolean {
+  const isInvalid = config.status === "invalid" || tasks.status === "invalid";
+  return isInvalid || transactions.invalid > 0 || transactions.pending > 0;
 }
 
 export interface StatusBadge {

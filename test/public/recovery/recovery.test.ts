@@ -74,6 +74,8 @@ test("a success from before does not stand over new trouble", async (context) =>
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await page.getByRole("heading", { name: "Не удалось проверить задачи" }).waitFor();
   await page.getByText("Работа приостановлена").waitFor();
+  // The files themselves are sound by now: nobody is sent to an older copy.
+  await page.getByText("копия может не понадобиться").waitFor();
 });
 
 test("with a damaged task file there is only the way back, and it leads to the dashboard", async (context) => {
