@@ -3,6 +3,7 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
+import { updateTrouble } from "../ui/status-line.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { type DashboardAnswer, loadConfig } from "./requests.ts";
@@ -12,6 +13,7 @@ import { resetEditingState } from "./state.ts";
 /** Takes over the stored dashboard or the one that a restore has brought; whoever asks for it draws it. */
 export async function updateConfig(restored: RestoreResult | null = null): Promise<void> {
   await saveQueue.replace(async () => readSavedConfig(restored) ?? loadConfig());
+  updateTrouble();
 }
 
 /** Shows the stored dashboard in place of what is here, and closes whatever is open for editing. */
