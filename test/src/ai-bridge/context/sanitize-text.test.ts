@@ -49,6 +49,8 @@ test("no local path leaves the computer in a text", () => {
     ["C:\\Users\\Иван Петров — папка", `${PATH} — папка`],
     ["\\\\server\\Общая папка\\отчёт, \\\\server", `${PATH} \\\\server`],
     ["/home/иван/документы, /usr/bin", `${PATH}, /usr/bin`],
+    ["/home/ivan/Рабочий стол/мой план.docx готов", `${PATH} готов`],
+    ["/home/ivan/a.txt и/или /tmp/b", `${PATH} и/или ${PATH}`],
     ["https://example.com/home/ivan?code=abc#x, и", `https://example.com/${PATH}, и`],
     ["https://example.com/home/ivan.", `https://example.com/${PATH}`],
   ] as const;
