@@ -89,13 +89,9 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
   listen("mousedown", (_session, _event, target) => {
     pressed = target;
   });
-  let clicked: HTMLElement | null = null;
-  listen("click", (session, { detail }, target) => {
+  listen("click", (session, _event, target) => {
     const button = target.closest<HTMLElement>("[data-task-details-action]");
     const isBeside = target === session.panel.element && pressed === target;
-    // The second press of a double click may meet the row that has moved into the place of a removed one.
-    if (detail > 1 && button !== clicked) return;
-    clicked = button;
     if (isBeside) void commands.requestClose();
     else if (button) void actions[button.dataset.taskDetailsAction ?? ""]?.(session, button.dataset);
   });

@@ -110,13 +110,9 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
     "move-down": (statusId) => moveStatus(statusId, 1),
   };
 
-  let pressedId = "";
   screen.addEventListener("click", ({ target, detail }) => {
     const { workflowAction = "", statusId = "" } =
       (target as Element).closest<HTMLElement>("[data-workflow-action]")?.dataset ?? {};
-    // The second press of a double click may meet what has moved into the place of the first status.
-    if (detail > 1 && statusId !== pressedId) return;
-    pressedId = statusId;
     void actions[workflowAction]?.(statusId, detail === 0);
   });
 

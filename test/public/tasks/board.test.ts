@@ -39,7 +39,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
   await page.getByText("TASK-1 перемещён в Trash.").waitFor();
   assert.equal(await focused(page), "Действия TASK-2", "the card that stood beside it");
 
-  await page.getByText("Trash · 1").click();
+  await page.getByText("Trash · 1").dblclick(); // the way back comes into its place
   await page.getByText("Вернётся в «Backlog»").waitFor();
   await openMenu("TASK-1");
   await choose("Восстановить");
