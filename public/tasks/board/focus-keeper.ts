@@ -17,7 +17,8 @@ export function createFocusKeeper(root: HTMLElement): (draw: () => void) => void
     const successors = findSuccessors(focused);
     draw();
     const isDisabled = focused.isConnected && focused.matches(":disabled");
-    const isLost = !root.contains(document.activeElement);
+    const { activeElement: active } = document;
+    const isLost = !root.contains(active) || active?.closest("[hidden]") !== null; // which keeps it until the next frame
     const next = isLost && !isDisabled ? [focused, ...successors()].find(canTakeFocus) : null;
     next?.focus({ preventScroll: true });
     resting = isDisabled || (isLost && !next) ? focused : null;
@@ -27,11 +28,22 @@ export function createFocusKeeper(root: HTMLElement): (draw: () => void) => void
   function findSuccessors(focused: HTMLElement): () => (Element | null)[] {
     const same = describe(focused);
     const card = focused.closest(".tasks-kanban-card");
-    if (!card) return () => [...root.querySelectorAll(same)];
+    if (!card) return () => [...root.querySelectorAll(same), ...findWayOn(root)];
     const createButton = card.closest(".tasks-kanban-column")?.querySelector(".tasks-column-create-button") ?? null;
     const neighbours = [card.nextElementSibling, card.previousElementSibling, createButton];
-    return () => neighbours.map((neighbour) => neighbour?.querySelector(same) ?? neighbour);
+    return () => [...neighbours.map((neighbour) => neighbour?.querySelector(same) ?? neighbour), ...findWayOn(root)];
   }
+}
+
+/**
+ * Where nothing is left of what the user was at: the panel over the board, or else the first thing to be done here. The
+ * workflow settings know better themselves.
+ */
+function findWayOn(root: HTMLElement): Iterable<Element> {
+  const panel = root.querySelector(".tasks-details-panel");
+  return panel
+    ? [panel]
+    : root.querySelectorAll(".tasks-board-state button, .tasks-kanban-section .tasks-board-toolbar button");
 }
 
 function canTakeFocus(element: Element | null): element is HTMLElement {

@@ -176,9 +176,9 @@ function getProgress({ mutation, snapshot }: TaskStoreState): DetailsView["progr
   return snapshot.revision === null ? "unloaded" : "ready";
 }
 
-/** The element that opened the panel or, when a redraw has taken it away, the one in its place. */
+/** The element that opened the panel, the task's card or, when the board's query hides that now, the way to a new task. */
 function findOpener(root: HTMLElement, opener: Element | null, task: TaskRecord | null): HTMLElement | null {
   if (opener?.isConnected) return opener as HTMLElement;
-  const place = task ? `[data-task-open][data-task-id="${task.id}"]` : '[data-tasks-board-action="create-task"]';
-  return root.querySelector<HTMLElement>(place);
+  const card = task && root.querySelector<HTMLElement>(`[data-task-open][data-task-id="${task.id}"]`);
+  return card ?? root.querySelector<HTMLElement>('[data-tasks-board-action="create-task"]');
 }
