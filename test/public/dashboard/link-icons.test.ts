@@ -14,12 +14,18 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
   }));
   const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }] }] });
   const waiting: Route[] = [];
-  await page.route("**/api/favicon?*", (route) => void waiting.push(route));
+  let sitesAnswer = false;
+  await page.route("**/api/favicon?*", (route) => (sitesAnswer ? route.fallback() : void waiting.push(route)));
+  // The page gives up an icon that takes too long: here time stands still.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  const asked = page.waitForRequest("**/api/favicon?*");
   await page.reload();
+  await asked;
   await page.locator('.link-button [data-icon="globe"]').nth(7).waitFor();
-  assert.ok(waiting.length > 0 && waiting.length < CONNECTIONS);
+  assert.ok(waiting.length < CONNECTIONS);
 
+  sitesAnswer = true;
   for (const route of waiting) await route.fallback();
-  await page.unroute("**/api/favicon?*");
   await page.locator(".link-button img").nth(7).waitFor();
 });
