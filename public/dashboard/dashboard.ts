@@ -12,7 +12,7 @@ import { drawDashboard } from "./layout.ts";
 import { updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
-import { findUnsavedChange } from "./saving.ts";
+import { findUnsavedChange, saveLeftovers } from "./saving.ts";
 import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
@@ -42,7 +42,14 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
   const { capabilities } = page;
   if (!dashboard.normalModeActive || !isCurrent) {
     const showsTasks = capabilities.allows("taskBoard") || capabilities.allows("taskWidget");
-    await Promise.all([updateConfig(restored), showsTasks && updateTasks(restored)]);
+    // What still can't be saved stays on the page: it is the next save that decides whether it builds on an old version.
+    const config = restored
+      ? updateConfig(restored)
+      : saveLeftovers().then(
+          () => updateConfig(),
+          (error) => console.warn(error),
+        );
+    await Promise.all([config, showsTasks && updateTasks(restored)]);
     missedReload = null;
   }
   leaveEditMode();

@@ -83,6 +83,28 @@ test("whoever works on the board stays there when the server was started anew", 
   assert.ok(await page.isVisible("#tasksScreen"));
 });
 
+test("a change that could not be saved outlasts a restart of the server", async (context) => {
+  const { page, errors, readConfig } = await openDashboard(context, { appTitle: "Раньше" });
+  await page.route("**/api/config", (route) => (route.request().method() === "PUT" ? route.abort() : route.continue()));
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type("Сейчас");
+  await page.keyboard.press("Enter");
+  await page.getByText("Ошибка сохранения").waitFor();
+  const title = page.getByRole("heading", { name: "Сейчас" });
+  for (const startedAt of ["2030-01-01T00:00:00.000Z", "2031-01-01T00:00:00.000Z"]) {
+    await page.route("**/api/health", async (route) => {
+      const response = await route.fetch();
+      await route.fulfill({ response, json: { ...(await response.json()), startedAt } });
+    });
+    await page.evaluate(() => TamselRuntime.refreshHealth());
+    await title.waitFor();
+    await page.unroute("**/api/config");
+  }
+  assert.equal(readConfig().appTitle, "Сейчас");
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
+
 test("a name that another tab's save has overtaken stands in its field again", async (context) => {
   const config = { workspaces: [{ title: "Работа" }] };
   const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, config);
