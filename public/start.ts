@@ -41,15 +41,18 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
   const tours = createDefaultApi();
   for (const tour of TOURS) tours.registerTour(tour);
   const tasks = createTracker({ api, capabilities, runtime, tours });
-  const recovery = createRecoveryCenter({ api, runtime, capabilities, tours, afterClose: returnToDashboard });
+  const unsaved = { hasUnsavedChange, saveLeftovers };
+  const recovery = createRecoveryCenter({
+    ...{ api, runtime, capabilities, tours, ...unsaved },
+    afterClose: returnToDashboard,
+  });
   const aiBridge = createAiBridge({
     client,
     capabilities,
     tours,
     taskStore: tasks.store,
     isConfigCurrent: saveQueue.isCurrent,
-    hasUnsavedChange,
-    saveLeftovers,
+    ...unsaved,
     openRecovery: (opener) => void recovery.open(opener),
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });

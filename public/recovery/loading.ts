@@ -6,6 +6,7 @@ import type { RecoveryTours } from "./recovery-tours.ts";
 import {
   dropPreview,
   hasCapability,
+  isInRecovery,
   isOutcomeUnknown,
   isRestoreRunning,
   PAGE_SIZE,
@@ -27,12 +28,13 @@ export interface LoadingSurroundings {
   tours: RecoveryTours;
   runtime: Runtime;
   api: Pick<TasksApi, "getRecoveryOverview" | "getRecoveryCatalog" | "previewRecovery">;
+  saveLeftovers(): Promise<void>;
 }
 
 export type Loading = ReturnType<typeof createLoading>;
 
 /** Reads the state of the data, the copies, and what one of them would change. Nothing here writes. */
-export function createLoading({ state, view, tours, runtime, api }: LoadingSurroundings) {
+export function createLoading({ state, view, tours, runtime, api, saveLeftovers }: LoadingSurroundings) {
   let load: Promise<void> | null = null;
   /** Tells the comparison that is waited for from one that the user has left. */
   let previewRequest = {};
@@ -108,6 +110,9 @@ export function createLoading({ state, view, tours, runtime, api }: LoadingSurro
 
     const request = {};
     previewRequest = request;
+    // What the dashboard could not save belongs to the present data, and into the copy that protects them. Where it
+    // still can't be saved, the last question says so.
+    if (!isInRecovery(state)) await saveLeftovers().catch((error) => console.warn(error));
     const [answer] = await Promise.allSettled([api.previewRecovery(sourceId, legacyOptions)]);
     if (request !== previewRequest) return;
     state.previewLoading = false;

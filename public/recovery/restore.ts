@@ -25,18 +25,19 @@ export interface RestoreSurroundings {
   loading: Loading;
   runtime: Runtime;
   api: Pick<TasksApi, "applyRecovery">;
+  hasUnsavedChange(): boolean;
 }
 
 /**
  * Replaces the data by a copy, after one more question. An outcome that the server has not confirmed is never answered
  * by a second restore: from then on this only reads.
  */
-export function createRestore({ state, view, tours, loading, runtime, api }: RestoreSurroundings) {
+export function createRestore({ state, view, tours, loading, runtime, api, hasUnsavedChange }: RestoreSurroundings) {
   async function apply(): Promise<void> {
     const { preview } = state;
     if (!preview || preview.localInvalid || !preview.previewToken || !canApply(state)) return;
     tours.suspend("critical-dialog");
-    const isConfirmed = await askToRestore(preview);
+    const isConfirmed = await askToRestore(preview, hasUnsavedChange());
     if (!isConfirmed || state.applying || state.preview !== preview) {
       view.render();
       return;

@@ -50,7 +50,7 @@ function createCardsImportKind(
     } catch (cause) {
       const reason = getErrorMessage(cause, "").replace(/\.$/, "");
       throw new AiBridgeApiError(
-        `На главном экране осталось несохранённое изменение, а импорт заменил бы его. ${reason}.`,
+        `Изменение на главном экране не удалось сохранить, а импорт заменил бы его. ${reason}.`,
         { code: errorCode(cause), cause },
       );
     }

@@ -19,10 +19,16 @@ import {
 import { createProtectionLine, createTechnicalDetails } from "../panels.ts";
 import { formatReason } from "../texts.ts";
 
+const UNSAVED_CHANGE =
+  "Последнее изменение на главном экране не удалось сохранить. Оно пропадёт: в защитной копии его не будет.";
+
 let answerOpenDialog: ((isConfirmed: boolean) => void) | null = null;
 
-/** A restore can't be undone: it begins only when the user has ticked that they know. */
-export function askToRestore(preview: RecoveryPreview): Promise<boolean> {
+/**
+ * A restore can't be undone: it begins only when the user has ticked that they know. `losesChange` says that the
+ * dashboard shows a change that could not be saved.
+ */
+export function askToRestore(preview: RecoveryPreview, losesChange: boolean): Promise<boolean> {
   closeConfirmation();
   const cancel = createButton("button", "Вернуться к проверке");
   const confirm = createButton("button button-destroy", "Да, начать восстановление");
@@ -35,7 +41,7 @@ export function askToRestore(preview: RecoveryPreview): Promise<boolean> {
     },
   );
   consent.querySelector("input")?.setAttribute("data-recovery-confirm-checkbox", "true");
-  const dialog = createQuestion(preview, [consent, cancel, confirm]);
+  const dialog = createQuestion(preview, losesChange, [consent, cancel, confirm]);
 
   return new Promise((resolve) => {
     const close = openModal({ dialog, initialFocus: cancel, onDismiss: () => answer(false) });
@@ -58,7 +64,7 @@ export function closeConfirmation(): void {
   answerOpenDialog?.(false);
 }
 
-function createQuestion(preview: RecoveryPreview, footer: HTMLElement[]): HTMLElement {
+function createQuestion(preview: RecoveryPreview, losesChange: boolean, footer: HTMLElement[]): HTMLElement {
   const { source, mode, apply } = preview;
   const isSettingsOnly = mode === "legacy_config_migration";
   const dialog = createDialog({
@@ -73,7 +79,7 @@ function createQuestion(preview: RecoveryPreview, footer: HTMLElement[]): HTMLEl
       element(
         "div",
         { class: "dialog-content" },
-        createCaution(getPreviewChangeSummary(preview)),
+        createCaution(getPreviewChangeSummary(preview), losesChange),
         createFacts([
           ["Выбранная копия", `${formatReason(source.reason)} · ${formatDateTime(source.createdAt)}`],
           [
@@ -110,8 +116,8 @@ function describeByText(dialog: HTMLElement): void {
   }
 }
 
-function createCaution({ removed, hidesLosses }: ChangeSummary): HTMLElement {
-  const losesData = removed > 0 || hidesLosses;
+function createCaution({ removed, hidesLosses }: ChangeSummary, losesChange: boolean): HTMLElement {
+  const losesData = removed > 0 || hidesLosses || losesChange;
   return element(
     "div",
     { class: "plate", "data-tone": losesData ? "red" : "amber", role: losesData ? "alert" : "status" },
@@ -129,6 +135,7 @@ function createCaution({ removed, hidesLosses }: ChangeSummary): HTMLElement {
         `В выбранной копии отсутствует элементов из текущего состояния: ${removed}. Они будут удалены при замене.`,
       ),
     hidesLosses && element("p", { class: "plate-loss" }, HIDDEN_LOSSES),
+    losesChange && element("p", { class: "plate-loss" }, UNSAVED_CHANGE),
   );
 }
 

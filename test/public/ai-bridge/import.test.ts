@@ -208,7 +208,7 @@ test("what the dashboard could not save is saved before cards are imported", asy
   await page.getByLabel("Я понимаю").check();
   assert.ok(await button("Импортировать карточки").isDisabled());
   await button("Проверить ответ ещё раз").click();
-  await page.locator(".section-text").getByText("На главном экране осталось несохранённое изменение").waitFor();
+  await page.locator(".section-text").getByText("Изменение на главном экране не удалось сохранить").waitFor();
 
   await page.unroute("**/api/config");
   await button("Проверить ответ").click();

@@ -20,12 +20,12 @@ async function confirmRestore(page: Page) {
   await press(page, "Да, начать восстановление");
 }
 
-async function renameOnPage(page: Page, title: string) {
+async function renameOnPage(page: Page, title: string, outcome = "Название панели сохранено") {
   await page.click("#editModeToggle");
   await page.click("#appTitleEditButton");
   await page.keyboard.type(title);
   await page.keyboard.press("Enter");
-  await page.getByText("Название панели сохранено").waitFor();
+  await page.getByText(outcome).waitFor();
 }
 
 /** A dashboard that has been renamed since its first copy was made. */
@@ -54,6 +54,27 @@ test("an earlier copy brings its data back, and the next change builds on them",
   await page.getByText("Восстановление завершено и проверено").waitFor();
   await renameOnPage(page, "Дальше");
   assert.equal(readConfig().appTitle, "Дальше");
+});
+
+test("a change that could not be saved is saved before a restore, or its loss is told", async (context) => {
+  const { page, errors, readConfig } = await openRenamed(context);
+  await page.click("#editModeToggle");
+  await page.route("**/api/config", (route) => route.abort());
+  await renameOnPage(page, "Не сохранено", "Ошибка сохранения");
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await press(page, "Перейти к подтверждению восстановления");
+  await page.getByText("Последнее изменение на главном экране не удалось сохранить").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.unroute("**/api/config");
+  await press(page, "Выбрать другую копию");
+  await press(page, /^Проверить будущие изменения/);
+  await press(page, "Перейти к подтверждению восстановления");
+  await page.getByRole("alertdialog").waitFor();
+  assert.equal(await page.getByText("не удалось сохранить").count(), 0);
+  assert.equal(readConfig().appTitle, "Не сохранено");
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
 
 test("a success from before does not stand over new trouble", async (context) => {
