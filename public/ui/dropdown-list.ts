@@ -1,6 +1,7 @@
 import { element } from "./element.ts";
 import { showIcon } from "./icons.ts";
 import { openKeyLayer } from "./key-layers.ts";
+import { watchTurnAway } from "./turn-away.ts";
 
 const WINDOW_MARGIN = 10;
 const TRIGGER_GAP = 6;
@@ -159,15 +160,10 @@ function listen({ wrapper, listbox, place, close, highlight, choose }: Listeners
   const { signal } = listeners;
   const indexAt = ({ target }: Event) =>
     Number((target as Element).closest<HTMLElement>("[data-dropdown-option-index]")?.dataset.dropdownOptionIndex ?? -1);
-  const onTurnAway = ({ target }: Event) => {
-    const isInside = wrapper.contains(target as Node) || listbox.contains(target as Node);
-    if (!isInside) close();
-  };
   listbox.addEventListener("pointermove", (event) => highlight(indexAt(event), { scroll: false }), { signal });
   listbox.addEventListener("mousedown", (event) => event.preventDefault(), { signal }); // the focus stays on the trigger
   listbox.addEventListener("click", (event) => indexAt(event) >= 0 && choose(indexAt(event)), { signal });
-  document.addEventListener("pointerdown", onTurnAway, { capture: true, signal });
-  document.addEventListener("focusin", onTurnAway, { signal });
+  const stopWatching = watchTurnAway([wrapper, listbox], close);
   window.addEventListener("resize", place, { signal });
   window.addEventListener("scroll", place, { capture: true, signal });
   // A redraw that takes the dropdown away must not leave its list behind: a choice made there would reach nobody.
@@ -175,6 +171,7 @@ function listen({ wrapper, listbox, place, close, highlight, choose }: Listeners
   observer.observe(document.body, { childList: true, subtree: true });
   return () => {
     listeners.abort();
+    stopWatching();
     observer.disconnect();
   };
 }

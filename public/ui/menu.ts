@@ -1,4 +1,5 @@
 import { openKeyLayer } from "./key-layers.ts";
+import { watchTurnAway } from "./turn-away.ts";
 
 /**
  * Lets a disclosure whose content is a list of buttons work as a menu: arrow keys walk through it, Escape leads back to
@@ -13,21 +14,14 @@ export function turnIntoMenu(details: HTMLDetailsElement): void {
 }
 
 function watchOpenMenu(details: HTMLDetailsElement): () => void {
-  const onTurnAway = ({ target }: Event) => {
-    if (!details.isConnected)
-      stop(); // a redraw has taken the open menu away
-    else if (!details.contains(target as Node)) details.open = false;
-  };
+  const stopWatching = watchTurnAway([details], () => {
+    details.open = false;
+  });
   const closeKeyLayer = openKeyLayer((event) => details.contains(document.activeElement) && handleKey(event, details));
-  document.addEventListener("pointerdown", onTurnAway, { capture: true });
-  document.addEventListener("focusin", onTurnAway);
-
-  function stop(): void {
+  return () => {
+    stopWatching();
     closeKeyLayer();
-    document.removeEventListener("pointerdown", onTurnAway, { capture: true });
-    document.removeEventListener("focusin", onTurnAway);
-  }
-  return stop;
+  };
 }
 
 function handleKey(event: KeyboardEvent, details: HTMLDetailsElement): boolean {
