@@ -27,7 +27,7 @@ export function openModal(options: ModalOptions): () => void {
   layer.addEventListener("mousedown", (event) => {
     if (event.target !== layer) return;
     event.preventDefault(); // the press would take away the focus that a closing dialog gives back
-    if (event.detail === 1) onDismiss(); // the second of a double click was meant for what opened the dialog
+    onDismiss();
   });
   const closeKeyLayer = openKeyLayer((event) => handleKey(event, dialog, onDismiss), { modal: true });
   const unlockScrolling = lockScrolling();

@@ -21,3 +21,29 @@ function release(): void {
     waiting = [];
   });
 }
+
+const CONTROLS = "a, button, input, label, select, summary, textarea, [contenteditable], [tabindex]";
+/** What the first press of a click, a double click or a triple one has met. */
+let pressed: Element | null = null;
+let isAstray = false;
+
+/**
+ * Whoever clicks twice means the thing that was there at first. Something else may stand in its place by now: a form, a
+ * question, the next row of a list. That hears nothing of the second press.
+ */
+window.addEventListener(
+  "mousedown",
+  (event) => {
+    const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
+    isAstray = event.detail > 1 && pressed !== null && control !== pressed;
+    if (isAstray) drop(event);
+    else pressed = control;
+  },
+  { capture: true },
+);
+window.addEventListener("click", (event) => isAstray && event.detail > 1 && drop(event), { capture: true });
+
+function drop(event: MouseEvent): void {
+  event.preventDefault(); // the focus stays as well
+  event.stopImmediatePropagation();
+}

@@ -19,8 +19,7 @@ export function createLinkButton(link: LinkRecord): HTMLButtonElement {
   );
   button.title = link.value || link.label;
   button.addEventListener("click", (event) => {
-    // The second click of a double click opens nothing more, nor the row that has just moved under the pointer.
-    if (event.detail > 1) return;
+    if (event.detail > 1) return; // a double click opens it once
     if (link.type === "url") openWebLink(link);
     else void openOnComputer(link, button);
   });
