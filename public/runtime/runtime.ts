@@ -197,6 +197,8 @@ export function createRuntime(around: RuntimeSurroundings) {
       if (health.mode === "starting") showStarting(health, reason);
       else if (health.mode === "recovery") enterRecovery(health, reason);
       else await enterNormal(health, reason, transition);
+      // A server that has been started anew under an open page is waited for like at the start.
+      if (health.mode === "starting" && !transition.isStart) void start(reason);
     });
   }
 

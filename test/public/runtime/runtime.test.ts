@@ -104,6 +104,20 @@ test("an answer from before a change of the gate is ignored, one of a new server
   assert.deepEqual(log, ["no panel", "recovery center"]);
 });
 
+test("a server that is started anew under the open page is waited for", async () => {
+  let showDashboard = () => {};
+  const shown = new Promise<void>((resolve) => (showDashboard = resolve));
+  const answers = [health("normal"), health("starting", 2), health("starting", 2), health("normal", 3)];
+  const { runtime, init } = openRuntime(answers, {
+    async activateNormal({ health: { gateVersion } }) {
+      if (gateVersion === 3) showDashboard();
+    },
+  });
+  await init();
+  await runtime.refreshHealth();
+  await shown;
+});
+
 test("of the answers that come during a switch only the newest counts", async () => {
   let finish = () => {};
   const { runtime, init, log } = openRuntime([health("normal", 1)], {
