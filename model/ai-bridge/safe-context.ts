@@ -198,10 +198,3 @@ export interface CardsContextPreview extends PreviewFrame {
 
 /** `POST /api/ai-bridge/context/preview`. */
 export type ContextPreview = TasksContextPreview | CardsContextPreview;
-
-/** What the cards of a prompt stand for, and the state of the data that they were taken from. */
-export interface CardsReferenceBinding {
-  binding: ContextBinding;
-  cardReferences: Record<string, AdvisoryCardReference>;
-  referenceMapChecksum: string;
-}

@@ -1,6 +1,8 @@
-import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
+import type { ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
 import { isSameJson } from "../../../model/json.ts";
+import type { TasksContext } from "../../tasks/store.ts";
 import { refuseContext } from "./context-error.ts";
+import { type ContextSnapshot, createSnapshot } from "./snapshot.ts";
 
 /** The selected entries in the order of the context; one that is gone refuses the whole request. */
 export function selectEntries<Entry>(
@@ -16,10 +18,12 @@ export function selectEntries<Entry>(
   return [...entries].filter(([selector]) => selected.has(selector)).map(([, entry]) => entry);
 }
 
-/** Refuses a request that was built on other data than the present ones. */
-export function assertBinding(binding: ContextBinding, actual: ContextBinding): void {
-  if (isSameJson(binding, actual)) return;
+/** What a request selects from. Refused when it was built on other data than the present ones. */
+export function openSnapshot(context: TasksContext, { binding }: ValidatedContextRequest): ContextSnapshot {
+  const snapshot = createSnapshot(context);
+  const actual = snapshot.binding;
+  if (isSameJson(binding, actual)) return snapshot;
   const message = "Состояние Quillet изменилось после загрузки Context Catalog. Постройте новый Preview.";
   const details = { expectedTaskRevision: binding.taskRevision, actualTaskRevision: actual.taskRevision };
-  refuseContext("AI_BRIDGE_CONTEXT_STALE", message, details, 409);
+  return refuseContext("AI_BRIDGE_CONTEXT_STALE", message, details, 409);
 }

@@ -235,25 +235,6 @@ const address = (hostname: string, pathname: string) => {
   return { protocol: "https:", hostname, pathname, displayUrl: `https://${hostname}${pathname}`, pathOmitted: false };
 };
 
-test("a prompt's card references stand for the cards of its context", () => {
-  const { service, request } = start();
-  const selected = request("cards", { workspaceIds: ["main"], cardIds: [blog, shop] });
-  const preview = service.createPreview(selected);
-  assert.deepEqual("selectedCards" in preview && preview.selectedCards, [
-    { cardRef: "C1", title: "Магазин", storedKind: "project" },
-    { cardRef: "C2", title: "Блог", storedKind: "project" },
-  ]);
-  const { cardReferences, binding } = service.createCardsReferenceBinding(selected);
-  assert.deepEqual(binding, preview.binding);
-  assert.deepEqual(
-    Object.entries(cardReferences).map(([ref, { cardId, workspaceId, slot }]) => [ref, cardId, workspaceId, slot]),
-    [
-      ["C1", shop, "main", 1],
-      ["C2", blog, "main", 3],
-    ],
-  );
-});
-
 test("a selection that does not hold together is refused", () => {
   const { service, catalog, request, binding, data } = start();
   const [, localhost, folder] = catalog.cardLinks.map(({ selectorId }) => selectorId) as [string, string, string];
@@ -314,7 +295,6 @@ test("a closed gate refuses before anything is read", () => {
   for (const [operation, ask] of [
     ["ai_bridge_context_catalog", () => service.createCatalog("?")],
     ["ai_bridge_context_preview", () => service.createPreview(null)],
-    ["ai_bridge_cards_prompt_reference_binding", () => service.createCardsReferenceBinding(null)],
   ] as const) {
     assert.throws(ask, ({ code, details }) => {
       assert.deepEqual(

@@ -51,9 +51,10 @@ async function startPrompts(promptLimits = {}) {
   await createTasksService({ store }).createTask({ title: "Акция", description, projectIds: [shop.id] }, revision);
 
   const recoveryGate = gate;
-  const contextService = createAiBridgeContextService({ recoveryGate, contextProvider: store.readTasksContext });
+  const contextProvider = store.readTasksContext;
+  const contextService = createAiBridgeContextService({ recoveryGate, contextProvider });
   const cardsPromptRegistry = createAiBridgeCardsPromptRegistryService({ recoveryGate });
-  const options = { recoveryGate, contextService, cardsPromptRegistry, promptLimits };
+  const options = { recoveryGate, contextProvider, cardsPromptRegistry, promptLimits };
   const { createTaskPrompt, createCardsPrompt } = createAiBridgePromptService(options);
 
   function request(domain: AiBridgeDomain, selection: Partial<ContextSelection>, settings: object = {}) {
@@ -103,8 +104,8 @@ test("the prompt for tasks shows what the user selected and what an answer may h
 test("the prompt for cards speaks of them by references, whose meaning stays on the server", async () => {
   const { catalog, request, createCardsPrompt, readPackage } = await startPrompts();
   const cardLinkSelectors = catalog.cardLinks.map(({ selectorId }) => selectorId);
-  const body = request("cards", { workspaceIds: ["work_main"], cardIds: [shop.id], cardLinkSelectors });
-  const { prompt, jsonSchema, schemaChecksum, promptContextToken, promptContextPackageChecksum } =
+  const body = request("cards", { workspaceIds: ["work_main"], cardIds: [shop.id, cardId("b")], cardLinkSelectors });
+  const { prompt, jsonSchema, schemaChecksum, selectedCards, promptContextToken, promptContextPackageChecksum } =
     createCardsPrompt(body);
   assert.doesNotMatch(prompt, PRIVATE);
   assert.doesNotMatch(prompt, /card_[0-9a-f]{32}/);
@@ -113,8 +114,17 @@ test("the prompt for cards speaks of them by references, whose meaning stays on 
   const { payload, payloadChecksum } = readPackage(promptContextToken);
   assert.equal(payloadChecksum, promptContextPackageChecksum);
   assert.equal(payload.schemaChecksum, schemaChecksum);
-  const { cardId, workspaceId, slot } = payload.cardReferences.C1 ?? {};
-  assert.deepEqual([cardId, workspaceId, slot, payload.constraints.cardRefs], [shop.id, "work_main", 2, ["C1"]]);
+  assert.deepEqual(payload.constraints.cardRefs, ["C1", "C2"]);
+  assert.deepEqual(
+    selectedCards.map(({ cardRef, title }) => {
+      const { cardId, workspaceId, slot } = payload.cardReferences[cardRef] ?? {};
+      return [title, cardId, workspaceId, slot];
+    }),
+    [
+      ["Полезное", cardId("b"), "work_main", 1],
+      [shop.title, shop.id, "work_main", 2],
+    ],
+  );
 });
 
 test("without a selected card, only new ones can be asked for", async () => {
