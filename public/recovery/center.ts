@@ -122,7 +122,10 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
       view.show("recovery-source-step");
     },
     "retry-catalog": () => loading.refresh({ invalidatePreview: false, preserveWizardStep: true }),
-    "show-all-sources": () => filter(ALL_SOURCES),
+    "show-all-sources"(button) {
+      filter(ALL_SOURCES);
+      leadToSource(0, button);
+    },
     "reset-filters": () => filter(RECOMMENDED_FILTERS),
     "select-source"({ dataset }) {
       state.legacyResolutions = {};
@@ -132,9 +135,7 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
       const firstNew = state.visibleLimit;
       state.visibleLimit += PAGE_SIZE;
       view.render();
-      // The last page takes the button with it.
-      const rows = root.querySelectorAll<HTMLElement>('[data-recovery-action="select-source"]');
-      if (!button.isConnected && document.activeElement === document.body) rows[firstNew]?.focus();
+      leadToSource(firstNew, button); // the last page takes the button with it
     },
     "retry-preview"() {
       const { preview, selectedSourceId, legacyResolutions } = state;
@@ -161,6 +162,12 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     state.filters = { ...state.filters, ...filters };
     state.visibleLimit = PAGE_SIZE;
     view.render();
+  }
+
+  /** Leaves the focus of a button that has gone to what it has brought. */
+  function leadToSource(index: number, button: HTMLElement): void {
+    if (button.isConnected || document.activeElement !== document.body) return;
+    root.querySelectorAll<HTMLElement>('[data-recovery-action="select-source"]')[index]?.focus();
   }
 
   function decide(projectId: string, field: string, value: string): void {
