@@ -2,7 +2,7 @@ import { createDisclosure } from "../../ui/disclosure.ts";
 import { type Child, element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import type { FlowStatus } from "../flow-state.ts";
-import { createIssues } from "../issues.ts";
+import { createIssues, type Issue } from "../issues.ts";
 import { createPreviewMetadata } from "../preview-metadata.ts";
 import type { Figure, ImportKind, PreviewFacts } from "./import-kind.ts";
 import { createLastCheck, type LastCheck } from "./last-check.ts";
@@ -114,7 +114,7 @@ function createValidity({ checksum, expiresAt }: PreviewFacts, tourId: string): 
 export function createFindings(
   domain: string,
   title: string,
-  issues: readonly { message: string }[],
+  issues: readonly Issue[],
   tone: "amber" | "red",
 ): HTMLElement | null {
   const findings = createIssues(title, issues, tone);
