@@ -75,6 +75,11 @@ export function createAiBridge(around: BridgeNeighbours) {
     tours.leaveScreen();
     showScreen("aiBridgeScreen", { onEscape, onHide: leave, returnFocus: () => opener });
     document.body.classList.add("ai-bridge-screen-open");
+    return startOverview();
+  }
+
+  /** Whatever had the focus, a launcher or a button to try again, is gone by then. */
+  async function startOverview(): Promise<boolean> {
     const isReady = await loadOverview();
     requestAnimationFrame(() => header.backButton.focus());
     return isReady;
@@ -211,7 +216,7 @@ export function createAiBridge(around: BridgeNeighbours) {
           nextStep: "Повторите загрузку. Если ошибка останется, вернитесь на Dashboard.",
           technicalMessage: shown.error.message,
           technicalCode: shown.error.code,
-          actions: [{ label: "Повторить загрузку", primary: true, onClick: () => void loadOverview() }],
+          actions: [{ label: "Повторить загрузку", primary: true, onClick: () => void startOverview() }],
         };
     }
   }
