@@ -2,7 +2,6 @@ import { element } from "./element.ts";
 import { fadeOut } from "./fade-out.ts";
 import { openKeyLayer } from "./key-layers.ts";
 import { lockScrolling } from "./scroll-lock.ts";
-import { ignoreStrayPresses } from "./stray-press.ts";
 
 export interface ModalOptions {
   /** The dialog itself, with its role and name. */
@@ -21,7 +20,6 @@ export function openModal(options: ModalOptions): () => void {
   const layer = element("div", { class: "dialog-layer is-hidden" }, dialog);
   const opener = document.activeElement;
 
-  ignoreStrayPresses(layer);
   // A key typed into the dialog is heard there, but not by the screen below.
   layer.addEventListener("keydown", (event) => event.stopPropagation());
   layer.addEventListener("mousedown", (event) => {

@@ -2,7 +2,6 @@
 
 import type { Tours } from "../../onboarding/tours.ts";
 import { cancelDrag } from "../../ui/drag.ts";
-import { ignoreStrayPresses } from "../../ui/stray-press.ts";
 import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store.ts";
 import { watchCardDrags } from "./card-drag.ts";
@@ -78,7 +77,6 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     void details.openTask(card.dataset.taskId ?? "", card);
   }
 
-  ignoreStrayPresses(root);
   watchCardDrags(root, { store, moveTask: commands.executeMove });
   root.addEventListener("click", ({ target }) => {
     if (!(target instanceof Element)) return;
