@@ -1,6 +1,7 @@
 import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
+import { isChecksum } from "../storage/atomic-json.ts";
 import { findOtherMembers } from "./request-walk.ts";
 import { isToken } from "./token-registry.ts";
 
@@ -34,16 +35,14 @@ export function assertUnifiedApplyRequest(
   if (fields.length > 0) {
     refuse(`${applyCode}_FIELD_FORBIDDEN`, `${subject} request содержит запрещённые поля.`, { fields });
   }
-  const textOf = (value: unknown) => (typeof value === "string" ? value : "");
-  const previewToken = textOf(body.previewToken).trim();
+  const { expectedPreviewChecksum, confirmApply, confirmDestructiveChanges } = body;
+  const previewToken = typeof body.previewToken === "string" ? body.previewToken.trim() : null;
   if (!isToken(previewToken)) {
-    refuse(`${previewCode}_TOKEN_REQUIRED`, "previewToken обязателен и должен быть opaque token.");
+    return refuse(`${previewCode}_TOKEN_REQUIRED`, "previewToken обязателен и должен быть opaque token.");
   }
-  const expectedPreviewChecksum = textOf(body.expectedPreviewChecksum).toLowerCase();
-  if (!/^[0-9a-f]{64}$/.test(expectedPreviewChecksum)) {
-    refuse(`${previewCode}_CHECKSUM_MISMATCH`, "expectedPreviewChecksum должен быть SHA-256.");
+  if (!isChecksum(expectedPreviewChecksum)) {
+    return refuse(`${previewCode}_CHECKSUM_MISMATCH`, "expectedPreviewChecksum должен быть SHA-256.");
   }
-  const { confirmApply, confirmDestructiveChanges } = body;
   if (confirmApply !== true) {
     return refuse(`${applyCode}_CONFIRMATION_REQUIRED`, "Для Apply требуется явное подтверждение.");
   }
@@ -51,5 +50,10 @@ export function assertUnifiedApplyRequest(
     const details = { field: "confirmDestructiveChanges" };
     return refuse(`${applyCode}_REQUEST_INVALID`, "confirmDestructiveChanges должен быть boolean.", details);
   }
-  return { previewToken, expectedPreviewChecksum, confirmApply, confirmDestructiveChanges };
+  return {
+    previewToken,
+    expectedPreviewChecksum: expectedPreviewChecksum.toLowerCase(),
+    confirmApply,
+    confirmDestructiveChanges,
+  };
 }

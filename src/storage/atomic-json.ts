@@ -67,6 +67,11 @@ export function checksumText(text: string): string {
   return createHash("sha256").update(Buffer.from(text)).digest("hex");
 }
 
+/** Whether a value has the form of such a checksum, in letters of either case. */
+export function isChecksum(value: unknown): value is string {
+  return typeof value === "string" && /^[0-9a-f]{64}$/i.test(value);
+}
+
 export function parseJsonText(text: string, label = "JSON"): unknown {
   try {
     return JSON.parse(text);

@@ -8,6 +8,7 @@ import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
+import { isChecksum } from "../storage/atomic-json.ts";
 import { serializeDocument } from "../storage/document-text.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
@@ -289,7 +290,7 @@ function protect(parts: StoreParts, pair: StoredPair, options: { reason: string;
 }
 
 function assertChecksumForm(expectedConfigChecksum: unknown): void {
-  if (typeof expectedConfigChecksum === "string" && /^[0-9a-f]{64}$/i.test(expectedConfigChecksum)) return;
+  if (isChecksum(expectedConfigChecksum)) return;
   const message = "Для coordinated mutation нужен expectedConfigChecksum SHA-256.";
   throw new TaskStoreError("CONFIG_EXPECTED_CHECKSUM_INVALID", message, { expectedConfigChecksum }, 400);
 }

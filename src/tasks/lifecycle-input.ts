@@ -3,14 +3,13 @@
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import type { LifecycleApplyRequest, LifecycleOperation, ProjectResolution } from "../../model/tasks/api.ts";
+import { isChecksum } from "../storage/atomic-json.ts";
 
 export const OPERATION_TYPES = {
   SET_CARD_KIND: "set_card_kind",
   DELETE_ARCHIVED_WORKSPACE: "delete_archived_workspace",
 } as const;
 export const RESOLUTION_ACTIONS = { KEEP: "keep", UNLINK: "unlink", REPLACE: "replace" } as const;
-
-const SHA_256 = /^[0-9a-f]{64}$/i;
 
 export class ProjectLifecycleError extends CodedError {
   static override readonly statusCode = 400;
@@ -36,11 +35,11 @@ export function readApplyRequest(body: unknown): Omit<LifecycleApplyRequest, "re
     const message = "expectedRevision должен быть положительным целым числом.";
     refuse("TASKS_EXPECTED_REVISION_INVALID", message, { expectedRevision });
   }
-  if (typeof expectedConfigChecksum !== "string" || !SHA_256.test(expectedConfigChecksum)) {
+  if (!isChecksum(expectedConfigChecksum)) {
     const message = "expectedConfigChecksum должен быть SHA-256.";
     refuse("CONFIG_EXPECTED_CHECKSUM_INVALID", message, { expectedConfigChecksum });
   }
-  if (typeof previewToken !== "string" || !SHA_256.test(previewToken)) {
+  if (!isChecksum(previewToken)) {
     const message = "previewToken должен быть SHA-256.";
     refuse("PROJECT_LIFECYCLE_PREVIEW_TOKEN_INVALID", message, { previewToken });
   }

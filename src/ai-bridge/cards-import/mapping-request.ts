@@ -9,6 +9,7 @@ import {
 } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
+import { isChecksum } from "../../storage/atomic-json.ts";
 import { isToken } from "../token-registry.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { assertAllowedFields } from "./preview-request.ts";
@@ -31,7 +32,7 @@ export function validateCardsMappingRequest(body: unknown): ValidatedMappingRequ
   if (!isToken(previewToken)) {
     return refuse("Preview token не найден.", null, "AI_CARDS_IMPORT_PREVIEW_TOKEN_NOT_FOUND", 404);
   }
-  if (typeof expectedPreviewChecksum !== "string" || !/^[0-9a-f]{64}$/i.test(expectedPreviewChecksum)) {
+  if (!isChecksum(expectedPreviewChecksum)) {
     const message = "expectedPreviewChecksum должен быть SHA-256.";
     return refuse(message, null, "AI_CARDS_IMPORT_PREVIEW_STALE", 409);
   }

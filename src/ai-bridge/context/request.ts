@@ -11,6 +11,7 @@ import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_DOMAINS, type AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, toText } from "../../../model/json.ts";
+import { isChecksum } from "../../storage/atomic-json.ts";
 import { type RequestRules, readIdentifiers, readRequest, refuseOtherMembers } from "../request-walk.ts";
 
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];
@@ -60,7 +61,7 @@ function readBinding(value: unknown): ContextBinding {
   }
   const readChecksum = (name: "configChecksum" | "sourceChecksum") => {
     const checksum = typeof value[name] === "string" ? value[name].trim().toLowerCase() : "";
-    if (/^[\da-f]{64}$/.test(checksum)) return checksum;
+    if (isChecksum(checksum)) return checksum;
     const field = `binding.${name}`;
     return refuse(code, `Поле ${field} должно содержать SHA-256 checksum.`, { field });
   };

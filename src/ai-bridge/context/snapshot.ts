@@ -7,6 +7,7 @@ import type {
   WorkspaceRecord,
 } from "../../../model/dashboard.ts";
 import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../../model/tasks/state.ts";
+import { isChecksum } from "../../storage/atomic-json.ts";
 import { buildProjectPayload } from "../../tasks/project-links.ts";
 import type { TasksContext } from "../../tasks/store.ts";
 import { createBinding } from "../binding.ts";
@@ -73,7 +74,7 @@ export interface ContextSnapshot {
 }
 
 export function createSnapshot({ config, configChecksum, state }: TasksContext): ContextSnapshot {
-  if (!config || !state || !/^[\da-f]{64}$/i.test(configChecksum)) {
+  if (!config || !state || !isChecksum(configChecksum)) {
     const message = "Authoritative state для AI Context недоступен.";
     refuseContext("AI_BRIDGE_CONTEXT_SOURCE_INVALID", message, null, 503);
   }

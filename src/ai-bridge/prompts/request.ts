@@ -2,6 +2,7 @@ import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
+import { isChecksum } from "../../storage/atomic-json.ts";
 import { validateContextPreviewRequest } from "../context/request.ts";
 import { readRequest, refuseOtherMembers } from "../request-walk.ts";
 import { CARDS_SETTING_NAMES, readCardsSettings } from "./cards-settings.ts";
@@ -71,7 +72,7 @@ function validatePromptRequest<Settings>(
   }
   const field = "expectedContextChecksum";
   const expectedContextChecksum = toText(request[field]).trim().toLowerCase();
-  if (!/^[\da-f]{64}$/.test(expectedContextChecksum)) {
+  if (!isChecksum(expectedContextChecksum)) {
     refuse("CHECKSUM_INVALID", `${field} должен содержать SHA-256 checksum.`, { field });
   }
   if (!isPlainObject(settings)) return refuse("SETTINGS_INVALID", "settings должен быть JSON-объектом.");
