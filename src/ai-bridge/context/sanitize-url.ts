@@ -50,12 +50,12 @@ export function sanitizeHttpUrl(
   if (port !== "") return refuse("non_standard_port");
   if (isPrivateHostname(hostname)) return refuse("private_host");
 
-  const path = evaluatePathname(pathname);
-  const shownPath = path.safe ? path.pathname : "/";
+  const isPathShown = isSafePath(pathname);
+  const shownPath = isPathShown ? pathname : "/";
   const displayUrl = `${protocol}//${hostname}${shownPath}`;
   if (displayUrl.length > maxDisplayUrlLength) return refuse("display_url_too_long");
   const omitted = {
-    pathOmitted: !path.safe,
+    pathOmitted: !isPathShown,
     credentialsOmitted: username !== "" || password !== "",
     queryOmitted: search !== "",
     fragmentOmitted: hash !== "",
@@ -75,12 +75,10 @@ export function isPrivateHostname(hostname: unknown): boolean {
 }
 
 /** Whether the percent-encoded path of an address may be shown. */
-export function evaluatePathname(pathname: string): { safe: false } | { safe: true; pathname: string } {
-  const path = pathname.startsWith("/") ? pathname : `/${pathname}`;
-  if (pathname.length > maxPathnameLength || HIDDEN_SEPARATOR.test(path)) return { safe: false };
-  const segments = path.split("/").filter((segment) => segment !== "");
-  if (segments.length > maxPathSegments || !segments.every(isSafeSegment)) return { safe: false };
-  return { safe: true, pathname: path };
+function isSafePath(pathname: string): boolean {
+  if (pathname.length > maxPathnameLength || HIDDEN_SEPARATOR.test(pathname)) return false;
+  const segments = pathname.split("/").filter((segment) => segment !== "");
+  return segments.length <= maxPathSegments && segments.every(isSafeSegment);
 }
 
 function isPrivateIpv4([first = 0, second = 0, ...rest]: number[]): boolean {

@@ -70,12 +70,8 @@ function readOperations(settings: JsonObject, allowsEmpty: boolean, rules: Setti
 /** Without a card to refer to, existing cards can't be changed. */
 export function normalizeCardsGenerationSettings(
   settings: CheckedCardsSettings,
-  { quilletModel, artifacts }: CardsSafeContext,
+  { artifacts }: CardsSafeContext,
 ): CardsGenerationSettings {
-  if (quilletModel.dashboard.cardSlotsPerWorkspace !== 3) {
-    const message = "Safe Context не содержит поддерживаемую Dashboard architecture.";
-    throw new AiBridgePromptError(`${CODE_PREFIXES.cards}CONTEXT_CONTRACT_INVALID`, message);
-  }
   const allowedOperations = settings.allowedOperations.filter(
     (operation) => artifacts.cards.length > 0 || concernsNewCard(operation),
   );
