@@ -1,12 +1,14 @@
 import { createButton, createSmallButton } from "./buttons.ts";
 import { createDialog } from "./dialog.ts";
-import { roundIcon } from "./icons.ts";
+import { icon, roundIcon } from "./icons.ts";
 import { openModal } from "./modal.ts";
 
 export interface ConfirmOptions {
   title?: string;
   message?: string;
   details?: string;
+  /** A sign before the label. */
+  confirmIcon?: string;
   confirmLabel?: string;
   cancelLabel?: string;
   tone?: "warning" | "danger";
@@ -22,6 +24,7 @@ export function showConfirmDialog(options: ConfirmOptions = {}): Promise<boolean
   const cancel = createSmallButton(options.cancelLabel ?? "Отмена");
   const confirm = createButton(
     `button ${isDanger ? "button-destroy" : "button-primary"}`,
+    options.confirmIcon && icon(options.confirmIcon),
     options.confirmLabel ?? "Подтвердить",
   );
   const dialog = createDialog({

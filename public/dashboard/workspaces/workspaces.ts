@@ -68,7 +68,8 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
     title: "Убрать workspace в архив?",
     message: `"${name}" исчезнет из переключателя рабочих экранов.`,
     details: "Карточки и ссылки сохранятся в config.json. Workspace можно будет восстановить из архива.",
-    confirmLabel: "📦 Убрать",
+    confirmIcon: "📦",
+    confirmLabel: "Убрать",
     cancelLabel: "Оставить",
   });
   if (!isConfirmed) return;

@@ -83,7 +83,7 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
 
   await button("Открыть workspace: Работа").click();
   await button("Убрать workspace в архив").click();
-  await button("📦 Убрать").click();
+  await button("Убрать").click();
   await page.getByText("3 карточки · 4 ссылки").waitFor();
   assert.deepEqual(await names(), ["🏠Дом", "🌙Вечер"]);
   await button("Восстановить workspace").click();
@@ -91,7 +91,7 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   assert.equal(await focused(), "Открыть workspace: Работа");
 
   await button("Убрать workspace в архив").click();
-  await button("📦 Убрать").click();
+  await button("Убрать").click();
   assert.equal(await focused(), "Убрать workspace в архив");
   await button("Удалить workspace навсегда").click();
   await button("Удалить навсегда").click();
