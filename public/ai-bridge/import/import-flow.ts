@@ -173,7 +173,7 @@ export function createImportFlow<Preview, Result>(
     const current = files;
     const { maxFileBytes, fileTooLarge } = kind.answer;
     const problem = file.size > maxFileBytes ? fileTooLarge : "Не удалось прочитать локальный JSON-файл.";
-    const text = file.size > maxFileBytes ? null : await file.text().catch(() => null);
+    const text = file.size > maxFileBytes ? null : await readText(file);
     // An import that has begun meanwhile is about the answer that was there.
     if (isLocked() || current !== files) return;
     if (text === null) {
@@ -302,6 +302,12 @@ export function createImportFlow<Preview, Result>(
   function settle(): FlowStatus {
     return checked ? "stale" : "idle";
   }
+}
+
+/** Null also for a text in another encoding: its letters would be lost, and the rest still pass as an answer. */
+async function readText(file: File): Promise<string | null> {
+  const text = await file.text().catch(() => null);
+  return text?.includes("\uFFFD") ? null : text;
 }
 
 /** Whoever can't see the screen's own titles hears what it is for. */

@@ -239,6 +239,12 @@ test("an edited answer has to be checked itself before anything of it is importe
   assert.equal(await button("Проверить изменения ещё раз").count(), 0);
   await button("Проверить ответ ещё раз").click();
   await page.locator(".placement").getByText("Новая", { exact: true }).waitFor();
+
+  // A file in another encoding than UTF-8: it would come as text without its letters.
+  const buffer = Buffer.from([0x22, 0xcd, 0xee, 0x22]);
+  await page.setInputFiles("input[type=file]", { name: "answer.json", mimeType: "application/json", buffer });
+  await hear("Ответ не удалось проверить");
+  assert.equal(await answer.inputValue(), answerCards("Новая"));
 });
 
 test("after a result has expired the pasted answer is checked again", async (context) => {
