@@ -12,9 +12,19 @@ export function createCheckbox(
   onChange?: (isChecked: boolean) => void,
   { className = "ai-bridge-confirmation-row", disabled = false }: CheckboxOptions = {},
 ): HTMLLabelElement {
-  const box = element("input", { type: "checkbox", class: "checkbox" });
-  box.checked = isChecked;
+  const box = createTickBox(null, isChecked, onChange);
   box.disabled = disabled;
-  box.addEventListener("change", () => onChange?.(box.checked));
   return element("label", { class: `confirmation ${className}` }, box, label);
+}
+
+/** The box alone, for a row that says by itself what is ticked; `label` tells it to those who don't see the row. */
+export function createTickBox(
+  label: string | null,
+  isChecked: boolean,
+  onChange?: (isChecked: boolean) => void,
+): HTMLInputElement {
+  const box = element("input", { type: "checkbox", class: "checkbox", "aria-label": label });
+  box.checked = isChecked;
+  box.addEventListener("change", () => onChange?.(box.checked));
+  return box;
 }

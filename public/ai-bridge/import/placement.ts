@@ -6,7 +6,7 @@ import type {
   CardsImportIssue,
   TargetCatalog,
 } from "../../../model/ai-bridge/cards-import.ts";
-import { createCheckbox } from "../../ui/checkbox.ts";
+import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { type Choice, createChoice } from "../../ui/choice.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
@@ -49,14 +49,8 @@ export function createPlacement(
 ): HTMLElement {
   const title = toText(proposal.title) || "Пустая карточка";
   const operation = nameOf(OPERATIONS, proposal.intendedOperation, "операция не указана");
-  const included = element("input", {
-    type: "checkbox",
-    class: "checkbox",
-    "aria-label": "Импортировать эту карточку",
-  });
-  included.checked = mapping.included;
-  included.addEventListener("change", () => {
-    mapping.included = included.checked;
+  const included = createTickBox("Импортировать эту карточку", mapping.included, (isTicked) => {
+    mapping.included = isTicked;
     onDecision();
   });
   /** Whoever gives a card its place wants it imported. */

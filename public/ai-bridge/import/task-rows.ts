@@ -1,5 +1,5 @@
 import type { DuplicateFinding, TaskDecision, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
-import { createCheckbox } from "../../ui/checkbox.ts";
+import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
@@ -21,9 +21,7 @@ function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
   const { sourceIndex, normalized, clientKey, errors, warnings } = row;
   const number = sourceIndex + 1;
   const needsConsent = warnings.some(({ code }) => code === "AI_TASK_IMPORT_DUPLICATE_ACK_REQUIRED");
-  const box = element("input", { type: "checkbox", class: "checkbox", "aria-label": `Выбрать задачу ${number}` });
-  box.checked = row.selected;
-  box.addEventListener("change", () => decide(sourceIndex, { selected: box.checked }));
+  const box = createTickBox(`Выбрать задачу ${number}`, row.selected, (selected) => decide(sourceIndex, { selected }));
   const title = normalized?.title || clientKey || `Задача ${number}`;
 
   const made = element(
