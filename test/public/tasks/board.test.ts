@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
-import { findCard, findColumn, inStatus, openBoard, titlesIn } from "./board.ts";
+import { findCard, findColumn, inStatus, openBoard, titlesIn, whenSaved } from "./board.ts";
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
 
@@ -9,6 +9,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
   const { page, readTasks } = await openBoard(context, { tasks: inStatus("backlog", "А", "Б") });
   const choices = page.locator(".dialog-layer:not(.is-hidden) .tasks-dialog-choice");
   const openMenu = async (key: string) => {
+    await whenSaved(page);
     await page.locator(`[aria-label="Действия ${key}"]`).focus();
     await page.keyboard.press("Enter");
   };
@@ -56,6 +57,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
   await page.keyboard.down("Enter");
   for (let held = 0; held < 5; held += 1) await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
+  await page.getByText("Удалить задачу навсегда?").waitFor();
   assert.equal((await readTasks()).tasks.length, 2, "a held key answers no question");
   await choose("Удалить навсегда");
   await page.getByText("TASK-1 удалён навсегда.").waitFor();

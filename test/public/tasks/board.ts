@@ -54,6 +54,9 @@ export const findColumn = (page: Page, name: string) =>
 export const findCard = (page: Page, title: string) => page.locator(".tasks-kanban-card", { hasText: title });
 export const titlesIn = (place: Locator) => place.locator(".tasks-kanban-card-title").allTextContents();
 
+/** Settles when every change that was begun is saved: until then no other can be. */
+export const whenSaved = (page: Page) => page.waitForFunction(() => !TamselTasks.store.getState().mutation.pending);
+
 /** New tasks with these titles. */
 export const inStatus = (status: string, ...titles: string[]) =>
   titles.map((title) => ({ title, statusId: `status_${status}` }));

@@ -32,7 +32,7 @@ test("a card becomes a project and back, and its tasks go where the user decides
   }
   await toggle.press("Enter");
   await page.getByText("6 задач", { exact: true }).waitFor();
-  assert.equal(await focused(page), "Отмена");
+  await page.waitForFunction(() => document.activeElement?.textContent === "Отмена");
   assert.deepEqual(await page.locator(".tasks-lifecycle-links li").allTextContents(), [
     "#1 · Задача 1",
     "#2 · Задача 2",

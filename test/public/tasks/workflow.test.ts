@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
 import type { StatusRecord } from "../../../model/tasks/state.ts";
-import { openBoard } from "./board.ts";
+import { openBoard, whenSaved } from "./board.ts";
 
 const row = (page: Page, label: string) => page.locator(`.status-row:has(h4[title="${label}"])`);
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -53,7 +53,7 @@ test("statuses are made, renamed, recoloured and put in order", async (context) 
 
   const up = row(page, "Ждём ответа").getByRole("button", { name: "Переместить статус выше" });
   await up.dblclick();
-  await page.getByText("Порядок workflow обновлён.").nth(1).waitFor();
+  await whenSaved(page);
   const order = ["Ready to release", "Ждём ответа", "Release", "Моё", "Done", "Trash"];
   assert.deepEqual((await labels(page)).slice(4), order);
   await row(page, "Specification").getByRole("button", { name: "Переместить статус выше" }).press("Enter");
