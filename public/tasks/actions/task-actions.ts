@@ -90,8 +90,7 @@ export function createTaskActions({ store, commands }: { store: TaskStore; comma
   };
 
   async function openTaskActions(taskId: string): Promise<void> {
-    const { snapshot, mutation } = store.getState();
-    if (mutation.pending) return;
+    const { snapshot } = store.getState();
     const task = store.getTask(taskId, snapshot);
     const status = task && store.getStatusMap(snapshot).get(task.statusId);
     if (!task || !status) {

@@ -17,13 +17,11 @@ export interface CardDragOptions {
 
 /** Lets the user drag cards by their handles: to another place in their column, or to another status. */
 export function watchCardDrags(root: HTMLElement, { store, moveTask }: CardDragOptions): void {
-  const isBusy = () => store.getState().mutation.pending;
-
   root.addEventListener("pointerdown", (press) => {
     const handle = (press.target as Element).closest<HTMLElement>("[data-task-drag-handle='true']:enabled");
     const card = handle?.closest<HTMLElement>("[data-task-drag-enabled='true']");
     const isAllowed = card?.closest("[data-task-drop-enabled='true']") && press.isPrimary && press.button === 0;
-    if (!handle || !card || !isAllowed || isBusy()) return;
+    if (!handle || !card || !isAllowed) return;
     press.preventDefault(); // would select text on the way
     const drop = createDropTarget(root, card, getDndMode(store.getState().ui.query));
     const { left, top } = card.getBoundingClientRect();
@@ -32,7 +30,7 @@ export function watchCardDrags(root: HTMLElement, { store, moveTask }: CardDragO
     startDrag(press, handle, {
       distance: press.pointerType === "touch" ? TOUCH_DISTANCE : MOUSE_DISTANCE,
       begin() {
-        if (isBusy()) return null;
+        if (store.getState().mutation.pending) return null; // whose end draws the board anew
         const picture = createPicture(card, grip);
         root.classList.add("tasks-dnd-active");
         document.body.classList.add("tasks-task-dnd-active");
