@@ -1,5 +1,5 @@
 import { after, type TestContext } from "node:test";
-import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from "playwright-core";
 import { findBrowser } from "../../desktop/installed-browser.ts";
 import { createProgressCookie } from "./seen-tours.ts";
 
@@ -44,6 +44,16 @@ export async function openPage(
   });
   await page.goto(address);
   return { page, errors };
+}
+
+/** Stops the next request to an address. What it gives waits until the page has sent that request, and lets it go on. */
+export async function holdRequest(page: Page, address: string): Promise<() => Promise<void>> {
+  let hold = (_route: Route) => {};
+  const held = new Promise<Route>((resolve) => {
+    hold = resolve;
+  });
+  await page.route(address, (route) => hold(route), { times: 1 });
+  return async () => (await held).continue().catch(() => {}); // the page may have called it back
 }
 
 /** `npm test` has one running for all test files; a file that is run by itself starts its own. */

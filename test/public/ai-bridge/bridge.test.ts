@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { AiBridge } from "../../../public/ai-bridge/bridge.ts";
+import { holdRequest } from "../browser.ts";
 import { openDashboard } from "../dashboard/dashboard.ts";
 
 declare global {
@@ -21,15 +22,12 @@ test("a failed start of the AI bridge can be repeated, and left without an alarm
   assert.equal(errors.splice(0).length, 1, "the refusal");
 
   await page.keyboard.press("Escape");
-  let answer = () => {};
-  await page.route(OVERVIEW, (route) => {
-    answer = () => void route.continue();
-  });
+  const letGo = await holdRequest(page, OVERVIEW);
   await page.click("#aiBridgeLauncher");
   await page.getByText("Подготавливаем AI Bridge").waitFor();
   await page.keyboard.press("Escape");
   const answered = page.waitForResponse(OVERVIEW);
-  answer();
+  await letGo();
   await answered;
   await page.waitForFunction(() => document.activeElement?.id === "aiBridgeLauncher");
   assert.equal(await page.getByText("AI Bridge недоступен").count(), 0);

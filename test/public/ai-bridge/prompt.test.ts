@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
-import type { Page, Route } from "playwright-core";
+import type { Page } from "playwright-core";
+import { holdRequest } from "../browser.ts";
 import { openBoard } from "../tasks/board.ts";
 
 const MARKUP = "<img src=x onerror=alert(1)> Смета";
@@ -78,20 +79,13 @@ test("a request counts only for the settings that it was made with", async (cont
   const goal = page.getByLabel("Что нужно сделать?");
   await goal.fill(GOAL);
 
-  let answer = () => {};
-  const holdAnswer = async (route: Route) => {
-    await new Promise<void>((resolve) => {
-      answer = resolve;
-    });
-    await route.continue().catch(() => {}); // the page has called it back
-  };
-  await page.route("**/api/ai-bridge/tasks/prompt", holdAnswer, { times: 1 });
+  const letGo = await holdRequest(page, "**/api/ai-bridge/tasks/prompt");
   await button(page, "Подготовить запрос").click();
   await page.getByText("Готовим запрос для задач").waitFor();
   await goal.press("End");
   await page.keyboard.type(" и письма");
   await page.getByText("Готовим запрос для задач").waitFor({ state: "detached" });
-  answer();
+  await letGo();
   await button(page, "Подготовить запрос").click();
   const copy = button(page, "Скопировать запрос");
   await copy.click();

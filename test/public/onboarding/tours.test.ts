@@ -33,6 +33,7 @@ test("a new user is shown the dashboard once, also when the program starts on an
   const { page } = await openDashboard(context, {}, NEW_USER);
   await step(page, "Рабочий экран").waitFor();
   // Nothing under the tour can be used meanwhile.
+  await page.locator(".onboarding-button-primary:focus").waitFor();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");
   assert.equal(await readFocus(page), "Далее", "Tab goes round in the card, past the disabled button");
@@ -64,7 +65,7 @@ test("Escape asks before it skips a tour, and leaves the screen below alone", as
 
   await page.keyboard.press("Escape");
   await question.getByRole("button", { name: "Пропустить" }).click();
-  await expectNoTour(page);
+  await page.locator(".onboarding-layer").waitFor({ state: "detached" });
   assert.ok(await page.locator("#aiBridgeScreen").isVisible());
   await page.keyboard.press("Escape");
   await page.locator("#dashboardScreen").waitFor();

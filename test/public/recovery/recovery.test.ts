@@ -50,8 +50,8 @@ test("an earlier copy brings its data back, and the next change builds on them",
   assert.equal(readConfig().appTitle, "Сейчас");
 
   await confirmRestore(page);
+  await page.getByText("Восстановление завершено и проверено").waitFor(); // for a few seconds
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
-  await page.getByText("Восстановление завершено и проверено").waitFor();
   await renameOnPage(page, "Дальше");
   assert.equal(readConfig().appTitle, "Дальше");
 });
@@ -123,16 +123,16 @@ test("with a damaged task file there is only the way back, and it leads to the d
     throw new Error(`Tab does not lead to ${name}.`);
   };
   await goOn(/Выбрать резервную копию/);
-  await page.getByRole("heading", { name: "Выберите резервную копию" }).waitFor();
+  await page.locator(":focus", { hasText: "Выберите резервную копию" }).waitFor();
   await goOn(/^Проверить будущие изменения/);
-  await page.getByText("Предварительная проверка действует ещё").waitFor();
+  await page.locator(":focus", { hasText: "Предварительная проверка действует ещё" }).waitFor();
   await goOn(/Перейти к подтверждению/);
   await page.locator(":focus", { hasText: "Вернуться к проверке" }).waitFor();
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("Space");
   await goOn(/Да, начать/);
+  await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor(); // for a few seconds
   await page.waitForSelector("#dashboardScreen:not([hidden])");
-  await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor();
 });
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
