@@ -5,6 +5,7 @@ import type { Tours } from "../onboarding/tours.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import { element } from "../ui/element.ts";
+import { focusLater } from "../ui/focus-later.ts";
 import { headerKit } from "../ui/header-kit.ts";
 import { closeScreen, hideScreen, isScreenShown, screenElement, showScreen } from "../ui/screens.ts";
 import { createStatusPanel, type StatusPanel } from "../ui/status-panel.ts";
@@ -81,7 +82,7 @@ export function createAiBridge(around: BridgeNeighbours) {
   /** Whatever had the focus, a launcher or a button to try again, is gone by then. */
   async function startOverview(): Promise<boolean> {
     const isReady = await loadOverview();
-    requestAnimationFrame(() => header.backButton.focus());
+    void focusLater(() => header.backButton);
     return isReady;
   }
 
@@ -222,7 +223,7 @@ export function createAiBridge(around: BridgeNeighbours) {
   }
 
   function focusNext(selector: string): void {
-    requestAnimationFrame(() => root.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true }));
+    void focusLater(() => root.querySelector(selector));
   }
 
   function lockNavigation(isBusy: boolean): void {

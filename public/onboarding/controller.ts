@@ -2,6 +2,7 @@
 
 import { closeConfirmDialog, showConfirmDialog } from "../ui/confirm-dialog.ts";
 import { cancelDrag } from "../ui/drag.ts";
+import { focusLater } from "../ui/focus-later.ts";
 import { openKeyLayer } from "../ui/key-layers.ts";
 import { keepFocusInside } from "../ui/modal.ts";
 import { lockScrolling } from "../ui/scroll-lock.ts";
@@ -142,7 +143,7 @@ export class OnboardingController {
     active.index = index;
     active.ui.showStep(index);
     active.follower.show(step);
-    requestAnimationFrame(() => active.ui.next.focus({ preventScroll: true }));
+    void focusLater(() => active.ui.next);
   }
 
   #goOn(): void {

@@ -5,6 +5,7 @@ import type { Tours } from "../onboarding/tours.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
 import type { TasksApi } from "../tasks/api.ts";
+import { focusLater } from "../ui/focus-later.ts";
 import { closeScreen, hideScreen, screenElement, showScreen } from "../ui/screens.ts";
 import type { RecoveryAction } from "./actions.ts";
 import { buildLegacyOptions, NO_DECISION } from "./decisions.ts";
@@ -49,7 +50,7 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     showScreen("recoveryScreen", { onEscape, onHide: leave, returnFocus: () => findReturnFocus(opener) });
     document.body.classList.add("recovery-screen-open");
     void loading.refresh({ preserveNotice: true }).then(() => keepFocus(null));
-    requestAnimationFrame(() => root.querySelector<HTMLElement>('[data-recovery-action="back"]')?.focus());
+    void focusLater(() => root.querySelector('[data-recovery-action="back"]'));
     return true;
   }
 

@@ -1,6 +1,7 @@
 import type { Tours } from "../onboarding/tours.ts";
 import { formatCountdown, startCountdown } from "../ui/countdown.ts";
 import { element } from "../ui/element.ts";
+import { focusLater } from "../ui/focus-later.ts";
 import { headerKit } from "../ui/header-kit.ts";
 import { isScreenShown } from "../ui/screens.ts";
 import { drawSlots, type Slot } from "../ui/slots.ts";
@@ -86,10 +87,8 @@ export function createRecoveryView(
     show(anchor: string): void {
       render();
       if (!isOpen()) return;
-      requestAnimationFrame(() => {
-        window.scrollTo(0, 0);
-        root.querySelector<HTMLElement>(`[data-onboarding-id="${anchor}"]`)?.focus({ preventScroll: true });
-      });
+      window.scrollTo(0, 0);
+      void focusLater(() => root.querySelector(`[data-onboarding-id="${anchor}"]`));
     },
 
     end(): void {

@@ -55,7 +55,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
       goBack: closeBoard,
     });
     board.showBoard();
-    if (focusBack) requestAnimationFrame(board.takeFocus);
+    if (focusBack) board.takeFocus();
     return board;
   }
 
@@ -64,7 +64,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     const opened = openBoard(opener, { focusBack: false });
     if (!opened) return false;
     const isOpen = await open(opened);
-    if (!isOpen) requestAnimationFrame(opened.takeFocus);
+    if (!isOpen) opened.takeFocus();
     return isOpen;
   }
 

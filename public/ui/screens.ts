@@ -1,5 +1,6 @@
 /** The page's screens: one of them is shown at a time, or none. */
 
+import { focusLater } from "./focus-later.ts";
 import { lockScrolling } from "./scroll-lock.ts";
 
 const SCREEN_IDS = ["dashboardScreen", "tasksScreen", "aiBridgeScreen", "recoveryScreen"] as const;
@@ -66,8 +67,7 @@ export async function closeScreen(id: ScreenId, next: ScreenId | null, options: 
   const returnFocus = isScreenShown(id) ? shown?.returnFocus : undefined;
   hideScreen(id);
   if (next) showScreen(next, options);
-  await new Promise(requestAnimationFrame);
-  returnFocus?.()?.focus({ preventScroll: true });
+  await focusLater(() => returnFocus?.());
 }
 
 document.addEventListener("keydown", (event) => {

@@ -2,6 +2,7 @@
 
 import type { Tours } from "../../onboarding/tours.ts";
 import { cancelDrag } from "../../ui/drag.ts";
+import { focusLater } from "../../ui/focus-later.ts";
 import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store.ts";
 import { watchCardDrags } from "./card-drag.ts";
@@ -35,8 +36,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
 
   async function showViewFrom(next: ViewMode, focusedAction: string): Promise<void> {
     if (!(await showView(next))) return;
-    await new Promise(requestAnimationFrame);
-    root.querySelector<HTMLElement>(focusedAction)?.focus({ preventScroll: true });
+    await focusLater(() => root.querySelector(focusedAction));
   }
 
   /** What lies over the board now comes first. */
@@ -100,8 +100,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     openCreate,
     /** Or the panel that was left open when the board had to be closed. */
     takeFocus(): void {
-      const panel = root.querySelector<HTMLElement>(".tasks-details-panel");
-      (panel ?? screen.backButton).focus({ preventScroll: true });
+      void focusLater(() => root.querySelector(".tasks-details-panel") ?? screen.backButton);
     },
 
     /** True when there was something to leave before the board itself. */

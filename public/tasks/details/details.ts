@@ -1,5 +1,6 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
+import { focusLater } from "../../ui/focus-later.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
 import type { TaskStore, TaskStoreState } from "../store.ts";
@@ -71,7 +72,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     panel.element.remove();
     if (task) store.setSelectedTaskId(null);
     else onClose();
-    if (restoreFocus) requestAnimationFrame(() => findOpener(root, opener, task)?.focus({ preventScroll: true }));
+    if (restoreFocus) void focusLater(() => findOpener(root, opener, task));
   }
 
   async function requestClose(options: CloseOptions = {}): Promise<boolean> {

@@ -2,6 +2,7 @@
 
 import { createButton } from "../../ui/buttons.ts";
 import { type Child, element } from "../../ui/element.ts";
+import { focusLater } from "../../ui/focus-later.ts";
 import { icon } from "../../ui/icons.ts";
 import type { WorkflowScreen } from "../board/screen.ts";
 import type { TaskCommands } from "../commands.ts";
@@ -131,9 +132,7 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
 
 /** In the next frame, when all is drawn, unless the focus is somewhere by then. */
 function focusIfLost(find: () => Element | null | undefined): void {
-  requestAnimationFrame(() => {
-    if (document.activeElement === document.body) (find() as HTMLElement | null)?.focus({ preventScroll: true });
-  });
+  void focusLater(() => (document.activeElement === document.body ? find() : null));
 }
 
 /** What rests together while a change takes long. */

@@ -169,5 +169,5 @@ test("when the server closes its gate, the board goes with its questions, and wh
   await page.keyboard.type("бв");
   await closeGate();
   assert.equal(await page.locator("[data-task-details-field=title]").inputValue(), "Абв");
-  assert.ok(await page.evaluate(() => document.activeElement?.closest(".tasks-details-panel")));
+  await page.waitForFunction(() => document.activeElement?.closest(".tasks-details-panel"));
 });
