@@ -82,7 +82,7 @@ export function createAiBridge(around: BridgeNeighbours) {
   /** Whatever had the focus, a launcher or a button to try again, is gone by then. */
   async function startOverview(): Promise<boolean> {
     const isReady = await loadOverview();
-    void focusLater(() => header.backButton);
+    if (isOpen()) void focusLater(() => header.backButton);
     return isReady;
   }
 
