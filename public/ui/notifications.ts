@@ -73,6 +73,7 @@ function showIn(stack: HTMLElement, notification: Notification & { icon?: string
   const close = () => void fadeOut(shown);
   if (duration > 0) setTimeout(close, duration);
   closeButton.addEventListener("click", close);
+  closeButton.addEventListener("mousedown", (event) => event.preventDefault()); // the user types on where they were
   return close;
 }
 

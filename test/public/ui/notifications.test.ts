@@ -12,8 +12,10 @@ test("notifications show what they are given as text, and go when it is time", a
   const kept = page.getByRole("alert");
   assert.equal(await kept.locator(".notification-title").textContent(), "<img src=x>");
 
+  await page.evaluate(() => document.body.appendChild(document.createElement("input")).focus());
   await kept.getByRole("button", { name: "Закрыть уведомление" }).click();
   await kept.waitFor({ state: "detached" });
+  assert.equal(await page.evaluate(() => document.activeElement?.tagName), "INPUT", "the user types on");
 });
 
 test("of many toasts the newest four are left", async (context) => {
