@@ -1,4 +1,5 @@
 import type { CardNote, NoteBlock, NoteRun } from "../../../model/dashboard.ts";
+import type { TextFormat } from "./note-markup.ts";
 
 /** A note as one sees it while writing: lines, some of them items of a numbered list. */
 export interface NoteLine {
@@ -57,6 +58,18 @@ export function replaceText(lines: NoteLine[], { start, end }: NoteRange, insert
   return { line: start.line + lastIndex, offset: lastLength + (lastIndex === 0 ? start.offset : 0) };
 }
 
+/** Gives a piece of text another format. */
+export function formatText(lines: NoteLine[], range: NoteRange, format: Partial<TextFormat>): void {
+  for (const { line, from, to } of piecesOf(lines, range)) {
+    const formatted = cutRuns(line, from, to).map((run) => ({ ...run, ...format }));
+    line.runs = [...cutRuns(line, 0, from), ...formatted, ...cutRuns(line, to)];
+  }
+}
+
+export function textWithin(lines: NoteLine[], range: NoteRange): NoteRun[] {
+  return piecesOf(lines, range).flatMap(({ line, from, to }) => cutRuns(line, from, to));
+}
+
 /** Makes items of the lines, or paragraphs if all of them are items. */
 export function toggleItems(lines: NoteLine[], { start, end }: NoteRange): void {
   // A line that is selected by three clicks reaches to the start of the next one.
@@ -64,6 +77,15 @@ export function toggleItems(lines: NoteLine[], { start, end }: NoteRange): void 
   const chosen = lines.slice(start.line, last + 1);
   const isItem = !chosen.every((line) => line.isItem);
   for (const line of chosen) line.isItem = isItem;
+}
+
+/** What lies within the range, line by line. */
+function piecesOf(lines: NoteLine[], { start, end }: NoteRange) {
+  return lines.slice(start.line, end.line + 1).map((line, index) => ({
+    line,
+    from: index === 0 ? start.offset : 0,
+    to: start.line + index === end.line ? end.offset : Number.POSITIVE_INFINITY,
+  }));
 }
 
 /** A piece of a line's text with its formatting. */

@@ -15,21 +15,10 @@ export function readState(editor: HTMLElement): NoteState {
 
 export function showState(editor: HTMLElement, { lines, selected }: NoteState): void {
   drawNote(editor, toNote(lines));
-  useBrowserSizes(editor);
   const selection = getSelection();
   selection?.setBaseAndExtent(...findPlace(editor, selected.start), ...findPlace(editor, selected.end));
   selection?.focusNode?.parentElement?.scrollIntoView({ block: "nearest" });
   editor.dispatchEvent(new Event("input"));
-}
-
-/** The browser's command for sizes takes back only those that it could have set itself. */
-export function useBrowserSizes(editor: HTMLElement): void {
-  for (const sized of editor.querySelectorAll<HTMLElement>("[data-note-size]")) {
-    const font = document.createElement("font");
-    font.setAttribute("size", sized.dataset.noteSize === "small" ? "2" : "5");
-    font.append(...sized.childNodes);
-    sized.replaceWith(font);
-  }
 }
 
 /** Where a range of the elements lies in the text that they show. */

@@ -78,6 +78,8 @@ test("every change of a note can be taken back and repeated", async (context) =>
     type: "ordered-list",
     items: texts.map((text) => [{ text, ...plain, size }]),
   });
+  const large = { ...plain, size: "large" };
+  const boldItalic = { ...large, bold: true, italic: true };
   const steps: [() => Promise<void>, ...object[]][] = [
     [() => page.keyboard.insertText("раздва"), line("раздва")],
     [() => keys("Control+a").then(() => press(page, "Нумерованный список")), list("normal", "раздва")],
@@ -86,6 +88,22 @@ test("every change of a note can be taken back and repeated", async (context) =>
     [() => keys("Control+a").then(() => press(page, "Крупный текст")), list("large", "раздв"), line("а", "large")],
     [() => keys("End", "Home", "Backspace"), list("large", "раздва")],
     [() => press(page, "Нумерованный список"), line("раздва", "large")],
+    [() => keys("Control+a", "Control+b"), paragraph({ ...large, text: "раздва", bold: true })],
+    [() => press(page, "Курсив"), paragraph({ ...boldItalic, text: "раздва" })],
+    // The text around a piece, or around what is typed, keeps its format.
+    [
+      () => keys("End", "Shift+ArrowLeft", "Control+b"),
+      paragraph({ ...boldItalic, text: "раздв" }, { ...boldItalic, text: "а", bold: false }),
+    ],
+    [
+      () => keys("Home", "ArrowRight", "Control+i", "x", "y"),
+      paragraph(
+        { ...boldItalic, text: "р" },
+        { ...boldItalic, text: "xy", italic: false },
+        { ...boldItalic, text: "аздв" },
+        { ...boldItalic, text: "а", bold: false },
+      ),
+    ],
   ];
   await openNote(page);
   const states = [await read()];
