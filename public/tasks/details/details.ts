@@ -54,7 +54,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     } else {
       root.append(panel.element);
     }
-    session = { task, draft, baseline, message: "", blockingDates: [], panel, opener };
+    const besideOpener = [opener?.nextElementSibling, opener?.previousElementSibling];
+    session = { task, draft, baseline, message: "", blockingDates: [], panel, opener, besideOpener };
     draw();
     panel.focusField("title");
     return session;
@@ -67,12 +68,12 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
   function close({ restoreFocus = true }: CloseOptions = {}): void {
     if (!session) return;
-    const { panel, opener, task } = session;
+    const closed = session;
     session = null;
-    panel.element.remove();
-    if (task) store.setSelectedTaskId(null);
+    closed.panel.element.remove();
+    if (closed.task) store.setSelectedTaskId(null);
     else onClose();
-    if (restoreFocus) void focusLater(() => findOpener(root, opener, task));
+    if (restoreFocus) void focusLater(() => findWayBack(root, closed));
   }
 
   async function requestClose(options: CloseOptions = {}): Promise<boolean> {
@@ -177,9 +178,10 @@ function getProgress({ mutation, snapshot }: TaskStoreState): DetailsView["progr
   return snapshot.revision === null ? "unloaded" : "ready";
 }
 
-/** The element that opened the panel, the task's card or, when the board's query hides that now, the way to a new task. */
-function findOpener(root: HTMLElement, opener: Element | null, task: TaskRecord | null): HTMLElement | null {
-  if (opener?.isConnected) return opener as HTMLElement;
-  const card = task && root.querySelector<HTMLElement>(`[data-task-open][data-task-id="${task.id}"]`);
-  return card ?? root.querySelector<HTMLElement>('[data-tasks-board-action="create-task"]');
+/** The element that opened the panel, or what is nearest to it now. */
+function findWayBack(root: HTMLElement, { opener, besideOpener, task }: Session): HTMLElement | undefined {
+  const card = root.querySelector(`[data-task-open][data-task-id="${task?.id}"]`);
+  const createButton = root.querySelector('[data-tasks-board-action="create-task"]');
+  const places = [opener, card, ...besideOpener, createButton];
+  return places.find((place) => place?.isConnected) as HTMLElement | undefined;
 }
