@@ -76,16 +76,16 @@ test("Escape asks before it skips a tour, and leaves the screen below alone", as
 
 test("a step follows its element through a redraw, and the tour goes on when it is gone", async (context) => {
   const tasks = [{ title: "Первая" }, { title: "Вторая" }];
-  const { page, readTasks, changeElsewhere } = await openBoard(context, { tasks });
+  const { page } = await openBoard(context, { tasks });
   await page.getByRole("button", { name: "Запустить подсказки Kanban" }).click();
   while ((await step(page, "Карточка Task").count()) === 0) {
     await page.locator(".onboarding-button-primary:focus").press("Enter");
   }
-  const moveToTrash = async (title: string) => {
-    const task = (await readTasks()).tasks.find((known) => known.title === title);
-    await changeElsewhere("POST", `/${task?.id}/trash`);
-    await page.evaluate(() => TamselTasks.store.load({ force: true }));
-  };
+  const moveToTrash = (title: string) =>
+    page.evaluate(async (title) => {
+      const task = TamselTasks.store.getState().snapshot.tasks.find((known) => known.title === title);
+      await TamselTasks.actions.trashTask(task?.id ?? "");
+    }, title);
   await moveToTrash("Первая");
   // The frame now stands around the other card.
   await page.waitForFunction(() => {
