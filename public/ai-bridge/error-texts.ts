@@ -34,7 +34,7 @@ export function getErrorPresentation(error: FlowError | null | undefined, texts:
   const category = (error?.category || "internal").toLowerCase();
   const uiState = (error?.uiState || texts.status || "error").toLowerCase();
   return {
-    ...explain(category, uiState, error?.recoveryRequired === true, texts),
+    ...explain(category, uiState, isRecoveryRequired(error), texts),
     retryAction: (error?.retryAction || "none").toLowerCase(),
     technicalMessage: error?.message?.trim() ?? "",
     technicalCode: error?.code?.trim() ?? "",
@@ -46,8 +46,13 @@ export function createRecoveryAction(
   error: FlowError | null | undefined,
   openRecovery: (opener: HTMLElement) => void,
 ): PanelAction | null {
-  const isNeeded = error?.retryAction?.toLowerCase() === "open_recovery" || error?.recoveryRequired === true;
+  const isNeeded = error?.retryAction?.toLowerCase() === "open_recovery" || isRecoveryRequired(error);
   return isNeeded ? createOpenRecoveryAction(openRecovery) : null;
+}
+
+/** The server counts a task file that it can't read among its inner faults, but nothing on these screens mends that. */
+function isRecoveryRequired(error: FlowError | null | undefined): boolean {
+  return error?.recoveryRequired === true || error?.code === "TASKS_STORAGE_BLOCKED";
 }
 
 export function createOpenRecoveryAction(openRecovery: (opener: HTMLElement) => void): PanelAction {

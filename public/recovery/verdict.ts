@@ -26,7 +26,8 @@ export interface DataStateTexts {
 export function getRecoveryStatePresentation(state: RecoveryState): DataStateTexts {
   if (isRestoreRunning(state)) return RUNNING;
   if (isInRecovery(state)) return describeRecovery(state);
-  if (state.overview && hasProblem(state.overview)) return PROBLEM;
+  if (state.overview && hasProblem(state.overview))
+    return isSoundAgain(state) ? { ...PROBLEM, nextStep: RESTART } : PROBLEM;
   if (state.catalogError || !hasCapability(state, "recoveryCatalog")) return WITHOUT_CATALOG;
   return { ...HEALTHY, nextStep: getHealthyNextStep(state) };
 }
@@ -48,6 +49,9 @@ const PROBLEM: DataStateTexts = {
   dataState: "Quillet не подтверждает, что обычные изменения сейчас безопасны.",
   nextStep: "Обновите проверку и используйте только действия, доступные на этом экране.",
 };
+
+const RESTART =
+  "Сейчас файлы данных читаются. Перезапустите Quillet: при запуске он проверит их заново, и копия может не понадобиться.";
 
 const WITHOUT_CATALOG: DataStateTexts = {
   tone: "warning",
@@ -130,9 +134,7 @@ function getRecoveryNextStep(state: RecoveryState): string {
   if (!hasCapability(state, "recoveryApply")) {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }
-  if (isSoundAgain(state)) {
-    return "Сейчас файлы данных читаются. Перезапустите Quillet: при запуске он проверит их заново, и копия может не понадобиться.";
-  }
+  if (isSoundAgain(state)) return RESTART;
   return hasRecoverySources(state)
     ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
     : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
@@ -144,12 +146,13 @@ function getRecoveryNextStep(state: RecoveryState): string {
  */
 export function isSoundAgain(state: RecoveryState): boolean {
   const { overview, loading } = state;
-  return isInRecovery(state) && overview !== null && !loading && !hasDamage(overview);
+  if (!overview || loading || hasDamage(overview)) return false;
+  return isInRecovery(state) || areTasksBlocked(overview);
 }
 
-function hasProblem(overview: RecoveryOverview): boolean {
-  return hasDamage(overview) || overview.currentState.runtimeTaskStorage.status === "blocked";
-}
+const hasProblem = (overview: RecoveryOverview) => hasDamage(overview) || areTasksBlocked(overview);
+
+const areTasksBlocked = ({ currentState }: RecoveryOverview) => currentState.runtimeTaskStorage.status === "blocked";
 
 function hasDamage({ currentState: { config, tasks }, transactions }: RecoveryOverview): boolean {
   const isInvalid = config.status === "invalid" || tasks.status === "invalid";

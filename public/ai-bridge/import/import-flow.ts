@@ -122,7 +122,7 @@ export function createImportFlow<Preview, Result>(
     if (checked && (next === "stale" || /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(failure.code))) {
       checked.isRefused = true;
     }
-    if (next === "error" && failure.uiState && !checked) kind.formatHelp.open = true;
+    if (next === "error" && failure.uiState && failure.status < 500 && !checked) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();
   }

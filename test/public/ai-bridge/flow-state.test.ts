@@ -56,6 +56,7 @@ test("a failure is told by the first rule that fits it", () => {
   const cases = [
     [{ uiState: "uncertain" }, "blocked", "Нужно проверить состояние Quillet"],
     [{ uiState: "stale", recoveryRequired: true }, "blocked", "Сначала завершите восстановление"],
+    [{ uiState: "error", code: "TASKS_STORAGE_BLOCKED" }, "blocked", "Сначала завершите восстановление"],
     [{ category: "concurrency" }, "warning", "Другая операция ещё выполняется"],
     [{ uiState: "consumed" }, "warning", "Этот результат уже использован"],
     [{ category: "stale_state" }, "warning", "Результат проверки больше не актуален"],
