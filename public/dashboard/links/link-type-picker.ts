@@ -46,8 +46,10 @@ export function createLinkTypePicker(value: string): { element: HTMLElement; sel
   });
   select.addEventListener("change", showChosen);
   showChosen();
-  const group = { class: "link-type-picker", role: "radiogroup", "aria-label": "Тип ссылки" };
+  const title = "Тип ссылки";
+  const group = { class: "link-type-picker", role: "radiogroup", "aria-label": title };
   const picker = element("div", group, ...buttons, select);
   picker.addEventListener("keydown", chooseByKey);
-  return { element: picker, select };
+  const heading = element("span", { class: "field-label", "aria-hidden": true }, title);
+  return { element: element("div", { class: "field" }, heading, picker), select };
 }
