@@ -66,6 +66,7 @@ test("a change that could not be saved is saved before a restore, or its loss is
   await press(page, "Перейти к подтверждению восстановления");
   await page.getByText("Последнее изменение на главном экране не удалось сохранить").waitFor();
   await page.keyboard.press("Escape");
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
 
   await page.unroute("**/api/config");
   await press(page, "Выбрать другую копию");
