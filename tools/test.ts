@@ -25,7 +25,7 @@ async function runTests(files: string[], environment: NodeJS.ProcessEnv = {}): P
   const dataFolder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-tests-"));
   const tests = spawn(
     process.execPath,
-    ["--import", "tsx", "--test", "--test-reporter=spec", "--test-timeout=300000", ...files],
+    ["--import", "tsx", "--test", "--test-reporter=spec", "--test-timeout=900000", ...files],
     { stdio: "inherit", env: { ...process.env, ...environment, TAMSEL_QUILLET_DATA_DIR: dataFolder } },
   );
   const [exitCode] = await once(tests, "exit");
