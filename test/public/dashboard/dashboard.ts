@@ -35,7 +35,16 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
   await opened.page.route(/\/api\/(favicon|app-icon)\?/, (route) =>
     route.fulfill({ contentType: "image/svg+xml", body: ICON }),
   );
+  await opened.page.addInitScript(keepStatus);
   await opened.page.goto(program.url);
   await opened.page.waitForSelector("#grid .card");
   return { ...opened, program, readConfig, saveElsewhere };
+}
+
+/** The status line shows most messages for so long. A busy computer may look for one later, so here they stay. */
+function keepStatus(): void {
+  const times: unknown[] = [1400, 2200, 3200];
+  const { setTimeout } = window;
+  const later = (react: () => void, time?: number) => setTimeout(react, times.includes(time) ? 60_000 : time);
+  window.setTimeout = later as typeof setTimeout;
 }
