@@ -87,7 +87,9 @@ export class OnboardingStorage {
 
   /** A tour shows itself once in each version, however it ended. */
   shouldAutoStart(screenId: string, version: number): boolean {
-    return isTourVersion(version) && this.getTourState(screenId)?.version !== version;
+    const isSeenIn = (progress: TourProgress) => findEntry(progress, toText(screenId))?.version === version;
+    // Asked after every redraw of a screen, which must not wait for the browser to find its cookies.
+    return isTourVersion(version) && !isSeenIn(this.#known) && !isSeenIn(this.read());
   }
 
   setStatus(screenId: string, version: number, status: TourStatus): TourProgressEntry {
