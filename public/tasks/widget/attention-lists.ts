@@ -20,9 +20,10 @@ export function createAttentionLists() {
   const panel = element("section", { class: "tasks-widget-view", role: "tabpanel" });
   let shown: WidgetView | null = null;
 
-  list.addEventListener("scroll", () => {
+  const keepPosition = () => {
     if (shown && list.checkVisibility()) scrollPositions[shown] = list.scrollTop;
-  });
+  };
+  list.addEventListener("scroll", keepPosition);
 
   return {
     elements: [
@@ -37,6 +38,7 @@ export function createAttentionLists() {
     update(summary: ShownWidgetSummary, view: WidgetView, options: RowOptions): void {
       for (const tab of tabs) tab.update(summary, view);
       const isNew = view !== shown;
+      if (isNew) keepPosition(); // the browser tells of scrolling a little later
       const position = scrollPositions[view];
       shown = view;
       setAttributes(panel, { "data-tasks-widget-panel": view, "aria-label": VIEWS[view].label });
