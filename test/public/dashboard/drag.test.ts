@@ -126,11 +126,12 @@ test("a drop that can't be saved is taken back", async (context) => {
   await page.route("**/api/config", (route) => route.abort());
   await drag(page, handleOf(row("а")), card("Пусто").locator(".links"));
   await page.mouse.up();
-  await page.getByRole("alert").waitFor();
+  await page.getByRole("button", { name: "Закрыть уведомление" }).click();
+  await page.getByRole("alert").waitFor({ state: "detached" });
   assert.equal(await shown(), before);
   await drag(page, cardHandle("Сайт"), card("Пусто"));
   await page.mouse.up();
-  await page.getByRole("alert").nth(1).waitFor();
+  await page.getByRole("alert").waitFor();
   assert.equal(await shown(), before);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });

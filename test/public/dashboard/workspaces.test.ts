@@ -11,14 +11,15 @@ test("a workspace that can't be saved stays as it was, and a second press repeat
   const title = page.getByPlaceholder("Название workspace");
   await page.route("**/api/config", (route) => route.abort());
   await button("Открыть workspace: Дом").click();
-  await page.getByRole("alert").waitFor();
+  await page.getByRole("button", { name: "Закрыть уведомление" }).click();
+  await page.getByRole("alert").waitFor({ state: "detached" });
   assert.equal(await button("Открыть workspace: Работа").getAttribute("aria-pressed"), "true");
 
   await page.click("#editModeToggle");
   await button("Добавить workspace").click();
   await title.fill("Дача");
   await button("Создать workspace").click();
-  await page.getByRole("alert").nth(1).waitFor();
+  await page.getByRole("alert").waitFor();
   assert.equal(await title.inputValue(), "Дача");
   await page.unroute("**/api/config");
   await button("Создать workspace").dblclick();
