@@ -48,7 +48,7 @@ export function createAttentionLists() {
       else if (isNew || list.isConnected || !panel.firstChild) panel.replaceChildren(createEmptyPanel(view));
       if (isNew) list.scrollTop = position;
       // A new card is not on the page yet, and can't be scrolled before.
-      if (isNew && !list.isConnected) requestAnimationFrame(() => list.scrollTo(0, position));
+      if (isNew && !panel.isConnected) requestAnimationFrame(() => list.scrollTo(0, position));
     },
   };
 }
