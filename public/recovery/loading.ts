@@ -33,7 +33,10 @@ export interface LoadingSurroundings {
 
 export type Loading = ReturnType<typeof createLoading>;
 
-/** Reads the state of the data, the copies, and what one of them would change. Nothing here writes. */
+/**
+ * Reads the state of the data, the copies, and what one of them would change. All that is ever written here is a change
+ * that the dashboard still has to save.
+ */
 export function createLoading({ state, view, tours, runtime, api, saveLeftovers }: LoadingSurroundings) {
   let load: Promise<void> | null = null;
   /** Tells the comparison that is waited for from one that the user has left. */

@@ -92,8 +92,7 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
   function onClick({ target, detail }: MouseEvent): void {
     const button = (target as Element).closest<HTMLElement>("[data-tasks-action]");
     const row = (target as Element).closest<HTMLElement>(ROW);
-    // The second press of a double click meets what has moved into the place of the first task.
-    if (row && detail > 1) return;
+    if (row && detail > 1) return; // a double click does it once
     if (button) void actions[button.dataset.tasksAction ?? ""]?.(button, button.dataset.taskId ?? "");
     else if (row && canChange()) void openTask(row.dataset.taskId ?? "", row);
   }
