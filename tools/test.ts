@@ -13,8 +13,12 @@ process.exit(chosen.length > 0 ? await runTests(chosen) : await checkEverything(
 async function checkEverything(): Promise<number> {
   run("tsc");
   run("biome check --error-on-warnings");
-  // One browser for all test files: to start it costs more than most tests of the page.
-  const browser = await chromium.launchServer({ executablePath: ensureBrowser() });
+  // One browser for all test files: to start it costs more than most tests of the page. Without its address bar's menus,
+  // which take two seconds of a processor for each window.
+  const browser = await chromium.launchServer({
+    executablePath: ensureBrowser(),
+    args: ["--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup"],
+  });
   const exitCode = await runTests(everyTest(), { TEST_BROWSER: browser.wsEndpoint() });
   await browser.close();
   return exitCode;

@@ -7,10 +7,12 @@ import { watchTurnAway } from "./turn-away.ts";
  */
 export function turnIntoMenu(details: HTMLDetailsElement): void {
   let stopWatching = () => {};
-  details.addEventListener("toggle", () => {
+  // A "toggle" event comes so late that the first key after the opening would miss it.
+  const watcher = new MutationObserver(() => {
     stopWatching();
     if (details.open) stopWatching = watchOpenMenu(details);
   });
+  watcher.observe(details, { attributeFilter: ["open"] });
 }
 
 function watchOpenMenu(details: HTMLDetailsElement): () => void {

@@ -38,6 +38,7 @@ export async function openPage(
   });
   const page = await context.newPage();
   page.setDefaultTimeout(60_000); // enough for a busy computer too
+  answerEachAct(page);
   page.on("pageerror", (error) => errors.push(error.stack ?? error.message));
   page.on("console", (message) => {
     if (message.type() === "error") errors.push(`${message.text()} (${message.location().url})`);
@@ -45,6 +46,26 @@ export async function openPage(
   await page.goto(address);
   return { page, errors };
 }
+
+/** After each click and key the page gets the time to draw its answer, as it does between two acts of a user. */
+function answerEachAct(page: Page): void {
+  const slowDown = <Name extends string>(
+    actor: Record<Name, (...details: never[]) => Promise<void>>,
+    names: Name[],
+  ) => {
+    for (const name of names) {
+      const act = actor[name].bind(actor);
+      actor[name] = async (...details) => {
+        await act(...details);
+        await page.evaluate(drawTwice).catch(() => {}); // the act may have led elsewhere
+      };
+    }
+  };
+  slowDown(page.mainFrame(), ["click", "dblclick", "press", "fill", "check", "uncheck", "focus"]);
+  slowDown(page.keyboard, ["press", "type"]);
+}
+
+const drawTwice = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
 /** Stops the next request to an address. What it gives waits until the page has sent that request, and lets it go on. */
 export async function holdRequest(page: Page, address: string): Promise<() => Promise<void>> {

@@ -52,7 +52,6 @@ test("a card's title, icon and project status are edited in place", async (conte
   const picker = card.locator("summary");
   await picker.press("Enter");
   await card.getByRole("option", { name: "Пауза" }).waitFor();
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve))); // the menu hears that it is open
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.getByText("Статус проекта: Активный", { exact: true }).waitFor();
