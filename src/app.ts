@@ -2,6 +2,7 @@ import path from "node:path";
 import express, { type Express } from "express";
 import { answerAiBridgeBodyErrors, readAiBridgeBody } from "./ai-bridge/request-body.ts";
 import { aiBridgeRouter } from "./ai-bridge/routes.ts";
+import { refuseDeepBody } from "./body-depth.ts";
 import { refuseForeignCallers } from "./caller-check.ts";
 import { appIconRouter } from "./computer/app-icons.ts";
 import { faviconRouter } from "./computer/favicons.ts";
@@ -52,6 +53,7 @@ export function createApp({
   app.put("/api/config", express.json({ limit: CONFIG_BODY_LIMIT }));
   // Leaves alone what one of the two before it has read.
   app.use(express.json());
+  app.use(refuseDeepBody);
 
   app.get("/api/health", (_request, response) => {
     response.json(createHealthReport(gateSnapshotProvider(), taskStorageStatusProvider()));

@@ -12,9 +12,6 @@ import {
   validateWorkspaceIds,
 } from "./card-ids.ts";
 
-/** Levels of lists and objects within each other. Some thousands could be stored, but not be read back. */
-const MAX_NESTING = 1000;
-
 export interface ProjectCatalogDelta {
   disappearingProjectIds: string[];
   appearingProjectIds: string[];
@@ -29,9 +26,6 @@ export function createConfigError(message: string, code: string, details: unknow
  * the incoming one is sound in itself, so that a request hears of its own faults first.
  */
 export function prepareConfigForSave(incoming: unknown, readCurrent: (() => DashboardConfig) | null): DashboardConfig {
-  if (isNestedDeeper(incoming, MAX_NESTING)) {
-    throw createConfigError("Конфигурация вложена слишком глубоко.", "CONFIG_STRUCTURE_INVALID", null, 422);
-  }
   inspectCardIds(incoming, { allowMissing: true });
   const next = normalizeConfig(incoming);
   const nextWorkspaceIds = validateWorkspaceIds(next).map((entry) => entry.workspaceId);
@@ -94,9 +88,4 @@ function identifyNewCards(config: DashboardConfig, allowedWorkspaceIds: string[]
   assignMissingCardIds(config, { allowedWorkspaceIds });
   inspectCardIds(config);
   return config;
-}
-
-function isNestedDeeper(value: unknown, levels: number): boolean {
-  if (typeof value !== "object" || value === null) return false;
-  return levels === 0 || Object.values(value).some((member) => isNestedDeeper(member, levels - 1));
 }

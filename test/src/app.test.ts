@@ -219,7 +219,9 @@ test("each address takes bodies up to its own limit", async (context) => {
       ...classified,
     },
   });
-  for (const body of ["{ not JSON", '"text"']) {
+  const deep = `{"value":${"[".repeat(20_000)}${"]".repeat(20_000)}}`;
+  assert.equal((await post("/api/open", deep)).status, 400);
+  for (const body of ["{ not JSON", '"text"', deep]) {
     const malformed = await post(bridge, body);
     assert.equal(malformed.status, 400);
     assert.deepEqual(JSON.parse(malformed.text), {

@@ -80,11 +80,6 @@ test("a save may move cards and whole workspaces, but neither invent, lose nor c
   const refused: [string, (workspaces: Workspaces) => unknown, string, unknown?][] = [
     ["a card is missing", ([a]) => a.blocks.pop(), "CARD_ID_MISSING", { workspaceId: "a", cardIndex: 2 }],
     ["a card is one too many", ([a]) => a.blocks.push({} as CardRecord), "CONFIG_STRUCTURE_INVALID"],
-    [
-      "it could not be read back",
-      ([a]) => Object.assign(a, { own: JSON.parse("[".repeat(1000) + "]".repeat(1000)) }),
-      "CONFIG_STRUCTURE_INVALID",
-    ],
     ["an identifier is made up", ([a]) => Object.assign(a.blocks[0] ?? {}, { id: cardId(99) }), "CARD_ID_UNKNOWN"],
     ["an identifier is null", ([a]) => Object.assign(a.blocks[0] ?? {}, { id: null }), "CARD_ID_INVALID"],
     ["an identifier repeats", ([a]) => Object.assign(a.blocks[0] ?? {}, { id: cardId(9) }), "CARD_ID_DUPLICATE"],
