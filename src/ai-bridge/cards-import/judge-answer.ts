@@ -10,6 +10,7 @@ import type { StrictJsonResult } from "../answers/strict-json.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { checksumValue } from "../stable-json.ts";
 import { createCardsIssue, isUrlSchemaNoise, mapSchemaIssue } from "./cards-issues.ts";
+import type { OwnLinks } from "./own-links.ts";
 import { type CardProposalEntry, normalizeCard } from "./proposals.ts";
 import { findSystemFields } from "./system-fields.ts";
 
@@ -36,7 +37,11 @@ export interface JudgedAnswer {
 }
 
 /** Finds everything wrong with an answer, given what its prompt has promised. */
-export function judgeAnswer({ parsed, facts }: StrictJsonResult, promised: PromptContextPackage | null): JudgedAnswer {
+export function judgeAnswer(
+  { parsed, facts }: StrictJsonResult,
+  promised: PromptContextPackage | null,
+  ownLinks: OwnLinks,
+): JudgedAnswer {
   const schema = createAnswerSchema(promised);
   const rawCards = Array.isArray(parsed.cards) ? parsed.cards : [];
   const counts = { proposalCardCount: rawCards.length, proposalLinkCount: countLinks(rawCards) };
@@ -46,7 +51,7 @@ export function judgeAnswer({ parsed, facts }: StrictJsonResult, promised: Promp
   ];
   const documentWarnings = facts.fenceRemoved ? [FENCE_WARNING] : [];
 
-  const entries = rawCards.map((card, index) => normalizeCard(card, index, promised));
+  const entries = rawCards.map((card, index) => normalizeCard(card, index, promised, ownLinks));
   markRepeatedKeys(entries);
   markRepeatedAddresses(entries);
   for (const { errors, warnings } of entries) {

@@ -11,6 +11,7 @@ import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { createCardsIssue } from "./cards-issues.ts";
 import type { CardsImportPayload } from "./import-payload.ts";
 import { normalizeExistingUrl } from "./link-view.ts";
+import { collectOwnLinks } from "./own-links.ts";
 import { getLinkStrategy, type Placement, placeProposal } from "./placement.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
@@ -26,6 +27,7 @@ export function placeRows(
   config: DashboardConfig,
 ): { rows: PlacedRow[]; nextConfig: DashboardConfig } {
   const nextConfig = cloneJson(config);
+  const ownLinks = collectOwnLinks(config);
   const takenBy = new Map<CardRecord, string | null>();
   // There is one row for each proposal, in the same order.
   const rows = cards.map((proposal, index): PlacedRow => {
@@ -48,7 +50,7 @@ export function placeRows(
     } else {
       takenBy.set(currentCard, clientKey);
     }
-    const placement = placeProposal(proposal, currentCard, target.slot, mapping);
+    const placement = placeProposal(proposal, currentCard, target.slot, mapping, ownLinks);
     view.errors.push(
       ...findLinkIssues(mapping, proposal, currentCard),
       ...findMissingConsents(mapping, proposal, target, placement),

@@ -11,10 +11,10 @@ import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.t
 import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
 import { cloneJson } from "../../../model/json.ts";
 import { createDefaultProjectBlock } from "../../../model/normalize-config.ts";
-import { sanitizeText } from "../context/sanitize-text.ts";
 import { getProjectStatus, normalizeExistingUrl, viewCard, viewLink } from "./link-view.ts";
+import { handBack, type OwnLink, type OwnLinks, recogniseLink } from "./own-links.ts";
 
-const { maxCardTitleLength, maxCardIconLength, maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
+const { maxCardTitleLength, maxCardIconLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
 export interface Placement {
   /** The card as it will be stored. */
@@ -30,8 +30,9 @@ export function placeProposal(
   currentCard: CardRecord,
   slot: number,
   { linkDecisions }: Pick<CardMapping, "linkDecisions">,
+  ownLinks: OwnLinks,
 ): Placement {
-  const card = createEffectiveCard(proposal, currentCard, slot, linkDecisions);
+  const card = createEffectiveCard(proposal, currentCard, slot, linkDecisions, ownLinks);
   return {
     card,
     currentView: viewCard(currentCard, slot),
@@ -50,23 +51,23 @@ function createEffectiveCard(
   currentCard: CardRecord,
   slot: number,
   linkDecisions: LinkDecision[],
+  ownLinks: OwnLinks,
 ): CardRecord {
   const { cardType, title, icon, project } = proposal;
   const links = proposal.links.filter((link) => link.url !== null && isSelected(link, linkDecisions));
   if (getLinkStrategy(proposal) === "merge_append") {
     const card = cloneJson(currentCard);
-    card.links.push(...links.map((link) => createLink(link)));
+    card.links.push(...createLinks(links, [], ownLinks));
     return card;
   }
   const { id } = currentCard;
   if (cardType === "empty") return { id, ...createDefaultProjectBlock(slot - 1) };
-  const storedLinks = findStoredLinks(links, currentCard.links);
   return {
     id,
     title: keepOwnText(currentCard.title, title, maxCardTitleLength),
     icon: keepOwnText(currentCard.icon, icon, maxCardIconLength),
     kind: cardType,
-    links: links.map((link) => createLink(link, storedLinks.get(link))),
+    links: createLinks(links, currentCard.links, ownLinks),
     ...(cardType === "project" && { projectMeta: { status: project?.status ?? "active" } }),
   };
 }
@@ -99,40 +100,53 @@ function isSelected(link: ProposedLink, linkDecisions: LinkDecision[]): boolean 
   return decision ? decision.included : !link.duplicateWithinProposal;
 }
 
-function createLink({ title, url }: ProposedLink, stored?: LinkRecord): LinkRecord {
-  const label = keepOwnText(stored?.label, title, maxLinkTitleLength);
-  return { ...stored, label, type: "url", value: stored?.value ?? url ?? "" };
+/** Links that stand for the user's own are those, wherever they come from. */
+function createLinks(links: ProposedLink[], replacedLinks: LinkRecord[], ownLinks: OwnLinks): LinkRecord[] {
+  const found = findOwnLinks(links, replacedLinks, ownLinks);
+  return links.map((link) => {
+    const own = found.get(link);
+    const title = link.title ?? "";
+    if (!own) return { label: title, type: "url", value: link.url ?? "" };
+    // Who has not seen the whole label can't word it anew: what was hidden from the assistant would be lost.
+    const { label } = own.stored;
+    return { ...own.stored, label: own.title === label ? title : label };
+  });
+}
+
+/** Where an assistant hands back the title or the icon that it was shown, the user's own text stays. */
+function keepOwnText(own: string, proposed: string | null, maxLength: number): string {
+  return handBack(own, maxLength) === proposed ? own : (proposed ?? "");
 }
 
 /**
- * An assistant only sees texts without secrets and local paths. Where it hands one back, which cleans it a second time,
- * the user's own text stays.
+ * An assistant only ever sees the short form of an address. Where the user has a link of that form, the user's own
+ * address stays, query and all. Several links may share a short form: the title tells best which of them is meant, also
+ * of one that comes from another card.
  */
-function keepOwnText(own: string | undefined, proposed: string | null, maxLength: number): string {
-  const clean = (text: string) => sanitizeText(text, { maxLength });
-  return own !== undefined && clean(clean(own)) === proposed ? own : (proposed ?? "");
-}
-
-/**
- * An assistant only ever sees the short form of an address. Where the card has a link of that form, the user's own
- * address stays, query and all. Several links may share a short form: the title tells best which of them is meant.
- */
-function findStoredLinks(links: ProposedLink[], storedLinks: LinkRecord[]): Map<ProposedLink, LinkRecord> {
-  const unused = storedLinks.map((stored) => ({ stored, key: normalizeExistingUrl(stored) }));
-  const found = new Map<ProposedLink, LinkRecord>();
-  const likenesses: ((link: ProposedLink, stored: LinkRecord) => boolean)[] = [
-    ({ title }, { label }) => keepOwnText(label, title, maxLinkTitleLength) === label,
-    ({ url, comparisonKey }, { value }) => value === url || value === comparisonKey,
-    () => true,
-  ];
-  for (const isAlike of likenesses) {
+function findOwnLinks(
+  links: ProposedLink[],
+  replacedLinks: LinkRecord[],
+  ownLinks: OwnLinks,
+): Map<ProposedLink, OwnLink> {
+  const unused = replacedLinks.map(recogniseLink);
+  const found = new Map<ProposedLink, OwnLink>();
+  const take = (isAlike: (link: ProposedLink, own: OwnLink) => boolean) => {
     for (const link of links) {
       if (found.has(link)) continue;
-      const index = unused.findIndex(({ stored, key }) => key === link.comparisonKey && isAlike(link, stored));
+      const index = unused.findIndex((own) => own.comparisonKey === link.comparisonKey && isAlike(link, own));
       const [match] = index < 0 ? [] : unused.splice(index, 1);
-      if (match) found.set(link, match.stored);
+      if (match) found.set(link, match);
     }
+  };
+  take(({ title }, own) => own.title === title);
+  for (const link of links) {
+    const moved = ownLinks
+      .get(link.comparisonKey)
+      ?.find(({ title, stored }) => title === link.title && !replacedLinks.includes(stored));
+    if (moved && !found.has(link)) found.set(link, moved);
   }
+  take(({ url, comparisonKey }, { stored: { value } }) => value === url || value === comparisonKey);
+  take(() => true);
   return found;
 }
 

@@ -7,6 +7,7 @@ import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry } from "../token-registry.ts";
 import { type CardsImportPayload, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
 import { judgeAnswer } from "./judge-answer.ts";
+import { collectOwnLinks } from "./own-links.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 import { listRejectedLinks } from "./proposed-links.ts";
 import { bindToData, createTargetCatalog } from "./snapshot.ts";
@@ -23,7 +24,9 @@ export function previewAnswer(
   data: TasksContext,
   promptContext: TokenEntry<PromptContextPackage> | null,
 ): AnswerPreview {
-  const { entries, errors, warnings, counts, schemaChecksum } = judgeAnswer(answer, promptContext?.payload ?? null);
+  const promised = promptContext?.payload ?? null;
+  const judged = judgeAnswer(answer, promised, collectOwnLinks(data.config));
+  const { entries, errors, warnings, counts, schemaChecksum } = judged;
   const cards = entries.flatMap(({ normalized }) => (normalized ? [normalized] : []));
   const rejectedValues = listRejectedLinks(cards);
   const mappings = cards.map(createInitialMapping);

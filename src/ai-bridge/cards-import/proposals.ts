@@ -12,6 +12,7 @@ import { isPlainObject, type JsonObject, ownMember } from "../../../model/json.t
 import { sanitizeText } from "../context/sanitize-text.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { createCardsIssue } from "./cards-issues.ts";
+import type { OwnLinks } from "./own-links.ts";
 import { normalizeLinks, readClientKey } from "./proposed-links.ts";
 
 const { maxCardTitleLength, maxCardIconLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
@@ -37,6 +38,7 @@ export function normalizeCard(
   rawCard: unknown,
   sourceIndex: number,
   promptContext: PromptContextPackage | null,
+  ownLinks: OwnLinks,
 ): CardProposalEntry {
   const cardPath = `cards[${sourceIndex}]`;
   if (!isPlainObject(rawCard)) {
@@ -64,7 +66,7 @@ export function normalizeCard(
   const icon = cleanText("icon", maxCardIconLength);
   checkContents(rawCard, { title, icon }, addError);
   const project = readProject(rawCard, addError);
-  const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner);
+  const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner, ownLinks);
   errors.push(...linkErrors);
   const warnings = [
     ...textWarnings.map(({ code, message, field: path }) =>

@@ -5,6 +5,7 @@ import { sanitizeText } from "../context/sanitize-text.ts";
 import { type AvailableUrl, sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
 import { createCardsIssue } from "./cards-issues.ts";
 import { getComparisonKey } from "./link-view.ts";
+import type { OwnLinks } from "./own-links.ts";
 
 const { maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -21,13 +22,14 @@ export function normalizeLinks(
   rawLinks: unknown[],
   cardPath: string,
   owner: IssueOwner,
+  ownLinks: OwnLinks,
 ): { links: ProposedLink[]; errors: CardsImportIssue[] } {
   const links: ProposedLink[] = [];
   const errors: CardsImportIssue[] = [];
   for (const [index, rawLink] of rawLinks.entries()) {
     const path = `${cardPath}.links[${index}]`;
     if (isPlainObject(rawLink)) {
-      const link = normalizeLink(rawLink, index, path, owner, links);
+      const link = normalizeLink(rawLink, index, path, owner, { earlierLinks: links, ownLinks });
       links.push(link);
       errors.push(...link.errors.filter(({ blocking }) => blocking));
     } else {
@@ -57,7 +59,7 @@ function normalizeLink(
   sourceIndex: number,
   path: string,
   owner: IssueOwner,
-  earlierLinks: ProposedLink[],
+  { earlierLinks, ownLinks }: { earlierLinks: ProposedLink[]; ownLinks: OwnLinks },
 ): ProposedLink {
   const clientKey = readClientKey(rawLink.clientKey);
   const errors: CardsImportIssue[] = [];
@@ -80,7 +82,10 @@ function normalizeLink(
   const address = sanitizeImportUrl(rawLink.url, `${path}.url`);
   if (!address.available) errors.push(address.error);
   const { comparisonKey, normalizations } = address;
-  const original = earlierLinks.find((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
+  const lookalikes = earlierLinks.filter((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
+  // The user may have several links that only look the same in the short form. So many are no repeats.
+  const ownAddresses = new Set(ownLinks.get(comparisonKey)?.map(({ stored }) => stored.value));
+  const original = lookalikes.length >= ownAddresses.size ? lookalikes[0] : undefined;
   const duplicateOf = original?.clientKey ?? null;
   const duplicateWarning = createCardsIssue(
     "AI_CARDS_IMPORT_URL_DUPLICATE",

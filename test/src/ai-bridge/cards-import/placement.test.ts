@@ -48,13 +48,27 @@ const cases: Record<string, Case> = {
     preserved: ["Сроки", ESTIMATE],
     diff: { titleChanged: false, noteRemoved: true, destructive: true },
   },
-  "a renamed link keeps its address; one that is left out is removed, whatever it looks like": {
+  "a renamed link keeps its address, and a title that was not shown whole": {
     slot: 1,
-    card: update({ ...office, links: [link("Таблица", TABLE)] }),
-    stored: [["Таблица", `${TABLE}?id=17&key=Q7#итог`]],
-    removed: ["Сроки", "Чертежи"],
-    preserved: ["Таблица"],
+    card: update({ ...office, links: [link("Таблица", TABLE), link("Календарь", TABLE)] }),
+    stored: [
+      [ESTIMATE, `${TABLE}?id=17&key=Q7#итог`],
+      ["Календарь", `${TABLE}?id=18`],
+    ],
+    removed: ["Чертежи"],
+    preserved: [ESTIMATE, "Календарь"],
     diff: { destructive: true },
+  },
+  "a link from another card brings its own address; one that is left out is removed, whatever it looks like": {
+    slot: 1,
+    card: update({ ...office, links: [link("График", TABLE), link("Сроки", TABLE)] }),
+    stored: [
+      ["График", `${TABLE}?id=19`],
+      ["Сроки", `${TABLE}?id=18`],
+    ],
+    removed: [ESTIMATE, "Чертежи"],
+    added: ["График"],
+    preserved: ["Сроки"],
   },
   "links are added to a card with a local address and lose nothing": {
     slot: 2,
@@ -83,12 +97,7 @@ for (const [name, { slot, card, stored, removed = [], added = [], preserved = []
     const { id } = cards.readCard(slot);
     const first = cards.preview([proposal(card)]);
     assert.deepEqual(first.errors, []);
-    const linkDecisions = first.mappings[0]?.linkDecisions.map(({ clientKey }) => ({
-      clientKey,
-      included: true,
-      duplicateAcknowledged: true,
-    }));
-    const placed = cards.place(first, [{ ...putInto(slot), linkDecisions }]);
+    const placed = cards.place(first, [putInto(slot)]);
     assert.deepEqual(placed.errors, []);
     const shown = (placed.mappings[0] as CardMappingView).diff as CardDiff;
     const titles = (links: { title: string }[]) => links.map(({ title }) => title);

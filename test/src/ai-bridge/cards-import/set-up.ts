@@ -62,7 +62,11 @@ const WORKSPACES = [
     title: "Архив",
     icon: "🗄️",
     archived: true,
-    blocks: [{ id: cardId("d") }, { id: cardId("e") }, { id: cardId("f") }],
+    blocks: [
+      { id: cardId("d"), links: [{ label: "График", type: "url", value: "https://docs.example.ru/table?id=19" }] },
+      { id: cardId("e") },
+      { id: cardId("f") },
+    ],
   },
 ];
 
