@@ -7,7 +7,11 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 
 if (!dependenciesAreCurrent()) {
   console.log("Installing dependencies…");
-  execSync("npm ci --include=dev --no-audit --no-fund --loglevel=error", { cwd: root, stdio: "inherit" });
+  try {
+    execSync("npm ci --include=dev --no-audit --no-fund --loglevel=error", { cwd: root, stdio: "inherit" });
+  } catch {
+    process.exit(1); // npm has said what is wrong
+  }
 }
 
 /** npm notes what it installed in a lock file of its own, written last. */
