@@ -32,7 +32,7 @@ import {
 } from "./snapshot.ts";
 import { createStoreState, IDLE_MUTATION } from "./store-state.ts";
 
-export type { MutationStatus, TaskStoreState } from "./store-state.ts";
+export type { TaskStoreState } from "./store-state.ts";
 
 export interface StoreSurroundings {
   api: Pick<TasksApi, "getState">;

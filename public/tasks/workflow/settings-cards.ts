@@ -127,7 +127,7 @@ function createDateSetting(field: DateField) {
   };
 }
 
-export function createCard(title: string, hint: string, look: string, ...content: HTMLElement[]): HTMLElement {
+function createCard(title: string, hint: string, look: string, ...content: HTMLElement[]): HTMLElement {
   return element(
     "section",
     { class: `panel section-card ${look}`.trim() },
