@@ -1,7 +1,7 @@
 /** A card's short formatted note: paragraphs and ordered lists of text runs, within fixed limits. */
 
 import type { CardNote, NoteBlock, NoteRun, NoteTextSize } from "./dashboard.ts";
-import { isPlainObject, toText } from "./json.ts";
+import { isPlainObject, listOf, toText } from "./json.ts";
 
 export const NOTE_VERSION = 1;
 /** Of the whole note, line breaks within a paragraph included. */
@@ -118,8 +118,4 @@ function readRun(entry: unknown): NoteRun {
 
 function haveEqualFormat(a: NoteRun, b: NoteRun): boolean {
   return a.bold === b.bold && a.italic === b.italic && a.underline === b.underline && a.size === b.size;
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

@@ -45,6 +45,13 @@ export function isSameJson(left: unknown, right: unknown): boolean {
   return unmatched === 0;
 }
 
+/** What should be a list; anything else counts as an empty one. */
+export function listOf<Entry>(value: Entry[] | undefined): Entry[];
+export function listOf(value: unknown): unknown[];
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 /** The member of that name if the object itself has it: names from outside never reach the prototype. */
 export function ownMember<Value>(record: Readonly<Record<string, Value>>, name: string): Value | undefined {
   return Object.hasOwn(record, name) ? record[name] : undefined;
@@ -109,4 +116,16 @@ export function writeSorted(value: unknown, write: (piece: string) => void, dept
     }
     write(names.length === 0 ? "{}" : "}");
   }
+}
+
+/**
+ * A deep copy with the members of every object in the order of their names, for texts that people read. Names like "10"
+ * still come first, as in every object: the text to compare comes from `stableStringify`.
+ */
+export function stableClone<Value>(value: Value): Value {
+  if (Array.isArray(value)) return value.map((item) => stableClone(item ?? null)) as Value;
+  if (!isPlainObject(value)) return value;
+  const names = Object.keys(value).filter((name) => value[name] !== undefined);
+  // Unlike an assignment, this keeps a member named "__proto__".
+  return Object.fromEntries(names.sort().map((name) => [name, stableClone(value[name])])) as Value;
 }

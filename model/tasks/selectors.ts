@@ -1,7 +1,7 @@
 /** Read-only views over the two documents. What is missing or of the wrong type counts as empty. */
 
 import { type DashboardConfig, isValidCardId } from "../dashboard.ts";
-import { isPlainObject, toText } from "../json.ts";
+import { isPlainObject, listOf, toText } from "../json.ts";
 import type { ProjectCatalogEntry } from "./api.ts";
 import type { StatusRecord, TaskState, TerminalType } from "./state.ts";
 
@@ -55,8 +55,4 @@ export function collectReferencedProjectIds(state: Pick<TaskState, "tasks">): Se
     for (const projectId of listOf(task.projectIds)) projectIds.add(projectId);
   }
   return projectIds;
-}
-
-function listOf<Entry>(value: Entry[] | undefined): Entry[] {
-  return Array.isArray(value) ? value : [];
 }

@@ -1,12 +1,12 @@
 import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import { errorCode } from "../../model/coded-error.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
+import { stableClone } from "../../model/json.ts";
 import { isOpenFor, recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { type ApplyWords, assertUnifiedApplyRequest, ImportApplyError } from "./apply-request.ts";
 import { defaultAiBridgeApplyCoordinator } from "./apply-slot.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
 import type { PreviewPayload } from "./import-previews.ts";
-import { stableClone } from "./stable-json.ts";
 import type { ClosedTokenState, TokenEntry, TokenRegistry } from "./token-registry.ts";
 
 /** What differs between applying tasks and applying cards. */

@@ -1,7 +1,7 @@
 /** Checksums by which contexts, prompts and previews are compared: equal values give equal ones. */
 
 import { createHash } from "node:crypto";
-import { isPlainObject, stableStringify, writeSorted } from "../../model/json.ts";
+import { stableStringify, writeSorted } from "../../model/json.ts";
 import { checksumText } from "../storage/atomic-json.ts";
 
 /**
@@ -18,16 +18,4 @@ export function checksumValue(value: unknown): string {
 export function measureJson(value: unknown) {
   const text = stableStringify(value);
   return { text, characterCount: text.length, utf8Bytes: Buffer.byteLength(text), checksum: checksumText(text) };
-}
-
-/**
- * A deep copy with the members of every object in the order of their names, for answers that people read. Names like
- * "10" still come first, as in every object: the text to compare comes from `stableStringify`.
- */
-export function stableClone<Value>(value: Value): Value {
-  if (Array.isArray(value)) return value.map((item) => stableClone(item ?? null)) as Value;
-  if (!isPlainObject(value)) return value;
-  const names = Object.keys(value).filter((name) => value[name] !== undefined);
-  // Unlike an assignment, this keeps a member named "__proto__".
-  return Object.fromEntries(names.sort().map((name) => [name, stableClone(value[name])])) as Value;
 }

@@ -11,7 +11,7 @@ import {
   type DashboardConfig,
   isValidCardId,
 } from "../../model/dashboard.ts";
-import { cloneJson, isPlainObject, type JsonObject } from "../../model/json.ts";
+import { cloneJson, isPlainObject, type JsonObject, listOf, stableClone } from "../../model/json.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
 import { createWorkspaceId } from "../../model/workspace-ids.ts";
 import { checksumText, serializeJson } from "../storage/atomic-json.ts";
@@ -144,7 +144,7 @@ export function detectSchemaProfile(rawConfig: unknown): SchemaProfile {
  * can't change to the order of `stableStringify`, which takes names like "10" for texts.
  */
 export function semanticFingerprint(value: unknown): string {
-  return checksumText(JSON.stringify(sortMembers(value)));
+  return checksumText(JSON.stringify(stableClone(value)));
 }
 
 function giveWorkspaceIds(source: JsonObject, sourceChecksum: string, report: LegacyMigrationReport): void {
@@ -284,15 +284,4 @@ function cardListsOf(config: JsonObject): unknown[][] {
 
 function isCardKind(value: unknown): value is CardKind {
   return ALLOWED_CARD_KINDS.some((kind) => kind === value);
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
-function sortMembers(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(sortMembers);
-  if (!isPlainObject(value)) return value;
-  const names = Object.keys(value).sort();
-  return Object.fromEntries(names.map((name) => [name, sortMembers(value[name])]));
 }

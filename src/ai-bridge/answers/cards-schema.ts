@@ -2,8 +2,7 @@ import type { CardOperation, ProposedCardType } from "../../../model/ai-bridge/c
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { concernsNewCard, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
-import type { JsonObject } from "../../../model/json.ts";
-import { stableClone } from "../stable-json.ts";
+import { type JsonObject, stableClone } from "../../../model/json.ts";
 import {
   answerSchema,
   clientKey,

@@ -2,8 +2,7 @@
 
 import type { ImportContract } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { JsonObject } from "../../../model/json.ts";
-import { stableClone } from "../stable-json.ts";
+import { type JsonObject, stableClone } from "../../../model/json.ts";
 
 const { maxClientKeyLength, maxUrlLength } = AI_BRIDGE_PROMPT_LIMITS;
 

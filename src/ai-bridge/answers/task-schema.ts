@@ -1,7 +1,6 @@
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_IMPORT_LIMITS, AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { JsonObject } from "../../../model/json.ts";
-import { stableClone } from "../stable-json.ts";
+import { type JsonObject, stableClone } from "../../../model/json.ts";
 import {
   answerSchema,
   clientKey,

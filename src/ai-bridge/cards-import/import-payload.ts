@@ -6,8 +6,9 @@ import type {
 } from "../../../model/ai-bridge/cards-import.ts";
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CARDS_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
+import { stableClone } from "../../../model/json.ts";
 import { createImportPreviews, type PreviewPayload } from "../import-previews.ts";
-import { checksumValue, stableClone } from "../stable-json.ts";
+import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
 import type { ProjectNumbers, ResolvedProject } from "./lifecycle.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";

@@ -8,7 +8,7 @@ import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AdvisoryCardReference } from "../../../model/ai-bridge/safe-context.ts";
 import { ALLOWED_PROJECT_STATUSES } from "../../../model/dashboard.ts";
-import { isPlainObject, type JsonObject, ownMember } from "../../../model/json.ts";
+import { isPlainObject, type JsonObject, listOf, ownMember } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { createCardsIssue } from "./cards-issues.ts";
@@ -176,8 +176,4 @@ function readProject({ cardType, project }: JsonObject, addError: AddError): Car
 
 function isOneOf(values: readonly string[] | undefined, value: unknown): boolean {
   return values?.includes(value as string) ?? false;
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

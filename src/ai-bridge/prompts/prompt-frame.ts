@@ -1,6 +1,5 @@
 import type { TargetContract } from "../../../model/ai-bridge/contracts.ts";
-import type { JsonObject } from "../../../model/json.ts";
-import { stableClone } from "../stable-json.ts";
+import { type JsonObject, stableClone } from "../../../model/json.ts";
 
 interface JsonSection {
   heading: string;

@@ -3,10 +3,10 @@ import type { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts
 import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_PROMPT_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
-import type { JsonObject } from "../../../model/json.ts";
+import { type JsonObject, stableClone } from "../../../model/json.ts";
 import { checksumText } from "../../storage/atomic-json.ts";
 import { addWarning } from "../context/warnings.ts";
-import { checksumValue, stableClone } from "../stable-json.ts";
+import { checksumValue } from "../stable-json.ts";
 import { AiBridgePromptError, CODE_PREFIXES } from "./prompt-error.ts";
 
 export type PromptSizeLimits = Pick<

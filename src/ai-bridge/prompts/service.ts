@@ -1,6 +1,7 @@
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardsPromptResult, PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import { stableClone } from "../../../model/json.ts";
 import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
 import type { CardsImportConstraints } from "../answers/cards-schema.ts";
@@ -8,7 +9,7 @@ import { listCardReferences } from "../context/card-references.ts";
 import { createCardsPreview, createTasksPreview } from "../context/preview.ts";
 import { openSnapshot } from "../context/selection.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
-import { checksumValue, stableClone } from "../stable-json.ts";
+import { checksumValue } from "../stable-json.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";
 import {
   createAiBridgeCardsPromptRegistryService,
