@@ -83,9 +83,9 @@ function normalizeLink(
   if (!address.available) errors.push(address.error);
   const { comparisonKey, normalizations } = address;
   const lookalikes = earlierLinks.filter((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
-  // The user may have several links that only look the same in the short form. So many are no repeats.
-  const ownAddresses = new Set(ownLinks.get(comparisonKey)?.map(({ stored }) => stored.value));
-  const original = lookalikes.length >= ownAddresses.size ? lookalikes[0] : undefined;
+  // The user may have several links that look the same in the short form. So many are no repeats.
+  const ownCount = ownLinks.get(comparisonKey)?.length ?? 0;
+  const original = lookalikes.length >= ownCount ? lookalikes[0] : undefined;
   const duplicateOf = original?.clientKey ?? null;
   const duplicateWarning = createCardsIssue(
     "AI_CARDS_IMPORT_URL_DUPLICATE",
