@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import type { TaskImportPreview } from "../../../model/ai-bridge/imports.ts";
-import { createInitialConfig } from "../../../src/dashboard/complete-config.ts";
-import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
-import { replaceDisk } from "../../../src/storage/disk.ts";
-import { createMemoryDisk } from "../storage/memory-disk.ts";
-import { cardId } from "../tasks/task-api.ts";
-import { answer, answerTask, confirm, startTaskImport } from "./task-import.ts";
+import type { TaskImportPreview } from "../../../../model/ai-bridge/imports.ts";
+import { createInitialConfig } from "../../../../src/dashboard/complete-config.ts";
+import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../../src/storage/atomic-json.ts";
+import { replaceDisk } from "../../../../src/storage/disk.ts";
+import { createMemoryDisk } from "../../storage/memory-disk.ts";
+import { cardId } from "../../tasks/task-api.ts";
+import { answer, answerTask, confirm, startTaskImport } from "./set-up.ts";
 
 const project = (letter: string) => ({ id: cardId(letter), title: `Проект ${letter}`, kind: "project" });
 const config = createInitialConfig({

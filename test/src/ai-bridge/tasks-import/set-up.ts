@@ -1,8 +1,8 @@
-import { createAiBridgeTaskImportApplyService } from "../../../src/ai-bridge/tasks-import/apply.ts";
-import { createAiBridgeTaskImportService } from "../../../src/ai-bridge/tasks-import/preview.ts";
-import { createAiBridgePreviewTokenService } from "../../../src/ai-bridge/tasks-import/previews.ts";
-import { createRecoveryGate } from "../../../src/gate/gate.ts";
-import { createTasksStore } from "../../../src/tasks/store.ts";
+import { createAiBridgeTaskImportApplyService } from "../../../../src/ai-bridge/tasks-import/apply.ts";
+import { createAiBridgeTaskImportService } from "../../../../src/ai-bridge/tasks-import/preview.ts";
+import { createAiBridgePreviewTokenService } from "../../../../src/ai-bridge/tasks-import/previews.ts";
+import { createRecoveryGate } from "../../../../src/gate/gate.ts";
+import { createTasksStore } from "../../../../src/tasks/store.ts";
 
 /** The task import over the data folder "/data", with a gate and previews of its own. */
 export function startTaskImport({ now = () => new Date() } = {}) {

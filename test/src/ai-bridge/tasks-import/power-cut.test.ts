@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createInitialConfig } from "../../../src/dashboard/complete-config.ts";
-import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
-import { findUnifiedSnapshot } from "../../../src/storage/snapshots.ts";
-import { checkPowerCuts } from "../storage/power-cut.ts";
-import { answer, answerTask, confirm, startTaskImport } from "./task-import.ts";
+import { createInitialConfig } from "../../../../src/dashboard/complete-config.ts";
+import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../../src/storage/atomic-json.ts";
+import { findUnifiedSnapshot } from "../../../../src/storage/snapshots.ts";
+import { checkPowerCuts } from "../../storage/power-cut.ts";
+import { answer, answerTask, confirm, startTaskImport } from "./set-up.ts";
 
 test("an import that is killed leaves the old tasks or the new ones, and a way back to the old", () =>
   checkPowerCuts<string[]>({

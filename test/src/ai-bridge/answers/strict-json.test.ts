@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createStrictJsonParser } from "../../../src/ai-bridge/answers/strict-json.ts";
+import { createStrictJsonParser } from "../../../../src/ai-bridge/answers/strict-json.ts";
 
 const parse = createStrictJsonParser({
   limits: { maxJsonTextBytes: 400, maxJsonDepth: 4, maxParsedNodes: 12, maxObjectKeys: 6 },
