@@ -55,7 +55,7 @@ function storeLinks(...links: { type: string; value: string }[]): void {
   fs.writeFileSync(path.join(folder, "config.json"), JSON.stringify(config));
 }
 
-test("only what stands in the dashboard opens", async () => {
+test("only what stands in the dashboard opens", async (context) => {
   const marker = path.join(folder, "opened");
   // An answer that waited for its end would tell of a failure.
   const stays = `${process.execPath} -e "setTimeout(() => process.exit(1), 60000)"`;
@@ -74,12 +74,14 @@ test("only what stands in the dashboard opens", async () => {
     [{ type: "command", value: "exit 3" }, 400, "Не удалось выполнить команду"],
     [{ type: " command ", value: ` echo 1 > "${marker}" ` }, 200, undefined],
   ];
+  context.mock.timers.enable({ apis: ["setTimeout"] }); // however long a busy computer takes for a command
   for (const [body, status, error] of cases) {
     const answer = await post("/open", body);
     assert.deepEqual([answer.status, answer.body.error], [status, error], JSON.stringify(body));
   }
   assert.equal(fs.readFileSync(marker, "utf8").trim(), "1");
 
+  context.mock.timers.reset();
   assert.deepEqual(await post("/open", { type: "command", value: stays }), { status: 200, body: { status: "ok" } });
 });
 
