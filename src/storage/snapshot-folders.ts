@@ -75,7 +75,16 @@ export function forgetSnapshotFolder(directoryPath: string): void {
 
 /** Another one as soon as any file of the folder is. */
 export function readFolderStamp(directoryPath: string): string {
-  return FILE_NAMES.map((name) => stampOf(disk.stat(path.join(directoryPath, name)))).join();
+  return FILE_NAMES.map((name) => readStamp(path.join(directoryPath, name))).join();
+}
+
+/** One folder that may not be looked into, as after a move from another computer, must not close the whole program. */
+function readStamp(file: string): string {
+  try {
+    return stampOf(disk.stat(file));
+  } catch {
+    return "closed";
+  }
 }
 
 /** The same object as before while nothing in the folder has changed. */

@@ -50,8 +50,8 @@ test("a snapshot that can't be finished leaves nothing behind", () => {
   const fillUp = ({ rename }: Disk) => ({
     rename: (from: string, to: string) => (to.endsWith("tasks.json") ? fail("ENOSPC") : rename(from, to)),
   });
-  const breakDown = ({ stat }: Disk) => ({
-    stat: (target: string) => (target.endsWith("manifest.json") ? fail("EIO") : stat(target)),
+  const breakDown = ({ read }: Disk) => ({
+    read: (file: string) => (file.endsWith("manifest.json") ? fail("EIO") : read(file)),
   });
   onDisk(fillUp, () => assert.throws(() => createUnifiedSnapshot({ dataFolder }), { code: "ENOSPC" }));
   onDisk(breakDown, () => assert.throws(() => createUnifiedSnapshot({ dataFolder }), { code: "EIO" }));
@@ -150,6 +150,19 @@ test("nobody waits for a snapshot that another program holds", () => {
     [],
   );
   assert.equal(attempts, 1);
+});
+
+test("a snapshot that may not be looked into hides no other", () => {
+  const [closed, open] = [1, 2].map((day) => createOn(day)) as [string, string];
+  const close = ({ stat, read }: Disk) => ({
+    stat: (target: string) => (target.startsWith(`${closed}/`) ? fail("EACCES") : stat(target)),
+    read: (file: string) => (file.startsWith(closed) ? fail("EACCES") : read(file)),
+  });
+  const listed = onDisk(close, () => listUnifiedSnapshots({ dataFolder }));
+  assert.deepEqual(
+    listed.map(({ directoryPath }) => directoryPath),
+    [open],
+  );
 });
 
 test("the newest intact snapshot of a reason is found", () => {
