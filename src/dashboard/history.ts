@@ -9,8 +9,9 @@ import {
   removeFileWithRetries,
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
+import { createTimestamp, getSortingTime } from "../storage/copy-times.ts";
 import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
-import { createTimestamp, getPaths, getSortingTime } from "../storage/paths.ts";
+import { getPaths } from "../storage/paths.ts";
 import { StoredText } from "../storage/stored-text.ts";
 
 export const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;

@@ -10,8 +10,9 @@ import {
   writeJsonAtomic,
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
+import { createTimestamp } from "../storage/copy-times.ts";
 import { disk } from "../storage/disk.ts";
-import { createTimestamp, getPaths } from "../storage/paths.ts";
+import { getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 
 export const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";

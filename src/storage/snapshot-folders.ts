@@ -2,8 +2,9 @@
 
 import path from "node:path";
 import { isPlainObject, ownMember } from "../../model/json.ts";
+import { getSortingTime } from "./copy-times.ts";
 import { disk, stampOf } from "./disk.ts";
-import { getPaths, getSortingTime } from "./paths.ts";
+import { getPaths } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";
 
 export const MANIFEST_FILE_NAME = "manifest.json";

@@ -12,8 +12,9 @@ import {
   writeJsonAtomic,
   writeTextAtomic,
 } from "./atomic-json.ts";
+import { createTimestamp } from "./copy-times.ts";
 import { disk } from "./disk.ts";
-import { createTimestamp, getPaths } from "./paths.ts";
+import { getPaths } from "./paths.ts";
 import {
   compareFolders,
   isCopyIntact,
