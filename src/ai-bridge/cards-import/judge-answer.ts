@@ -53,7 +53,7 @@ export function judgeAnswer(
 
   const entries = rawCards.map((card, index) => normalizeCard(card, index, promised, ownLinks));
   markRepeatedKeys(entries);
-  markRepeatedAddresses(entries);
+  markRepeatedAddresses(entries, ownLinks);
   for (const { errors, warnings } of entries) {
     errors.sort(compareIssues);
     warnings.sort(compareIssues);
@@ -132,11 +132,12 @@ function markRepeatedKeys(entries: CardProposalEntry[]): void {
   }
 }
 
-function markRepeatedAddresses(entries: CardProposalEntry[]): void {
+/** Where several of the user's links share the short form, nobody can tell whether it is the same address. */
+function markRepeatedAddresses(entries: CardProposalEntry[], ownLinks: OwnLinks): void {
   const firstUses = new Map<string, { firstCardClientKey: string | null; firstLinkClientKey: string | null }>();
   for (const { sourceIndex, clientKey, normalized, warnings } of entries) {
     for (const link of normalized?.links ?? []) {
-      if (link.comparisonKey === null) continue;
+      if (link.comparisonKey === null || (ownLinks.get(link.comparisonKey)?.length ?? 0) > 1) continue;
       const details = firstUses.get(link.comparisonKey);
       if (!details) {
         firstUses.set(link.comparisonKey, { firstCardClientKey: clientKey, firstLinkClientKey: link.clientKey });
