@@ -3,7 +3,8 @@ import test from "node:test";
 import { openDashboard } from "./dashboard.ts";
 
 test("links are added, changed and deleted by keyboard", async (context) => {
-  const { page, readConfig } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{}] }] });
+  const small = { viewport: { width: 1024, height: 700 } };
+  const { page, readConfig } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{}] }] }, small);
   const card = page.locator(".project-card").first();
   const stored = () => readConfig().workspaces[0]?.blocks[0]?.links;
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
@@ -41,6 +42,10 @@ test("links are added, changed and deleted by keyboard", async (context) => {
   const row = card.locator(".link-item").first();
   await row.getByRole("button", { name: "Изменить ссылку" }).press("Enter");
   await row.getByLabel("Название", { exact: true }).and(page.locator(":focus")).waitFor();
+  await page.waitForFunction(() => {
+    const saveButton = document.querySelector(".link-form-panel [type=submit]");
+    return saveButton && saveButton.getBoundingClientRect().bottom < window.innerHeight;
+  });
   await page.keyboard.type("Главная");
   await page.keyboard.press("Enter");
   await page.getByText("Ссылка сохранена").waitFor();
