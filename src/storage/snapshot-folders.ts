@@ -1,7 +1,7 @@
 /** The snapshots that lie in "backups", and which of them are whole. */
 
 import path from "node:path";
-import { isPlainObject, ownMember } from "../../model/json.ts";
+import { isPlainObject, ownMember, toText } from "../../model/json.ts";
 import { getSortingTime } from "./copy-times.ts";
 import { disk, stampOf } from "./disk.ts";
 import { getPaths } from "./paths.ts";
@@ -108,7 +108,7 @@ function remember(
   stamp: string,
   intact: SnapshotFolder["intact"],
 ): SnapshotFolder {
-  const createdAtMs = Date.parse(String(manifest.createdAt)) || 0;
+  const createdAtMs = Date.parse(toText(manifest.createdAt)) || 0;
   const folder = { directoryPath, manifest, createdAtMs, stamp, intact };
   remembered.set(directoryPath, folder);
   return folder;
