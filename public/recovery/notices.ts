@@ -73,9 +73,11 @@ const BY_CODE: Readonly<Record<string, Notice>> = {
 /** For a restore that the server refused or did not answer. */
 export function createOperationNotice({ code, message, details }: TasksApiError): Notice {
   const notice = ownMember(BY_CODE, code) ?? UNKNOWN;
-  const { reasons, protectionError } = (details ?? {}) as { reasons?: unknown; protectionError?: unknown };
+  const { reasons, protectionError, protectionCode } = (details ?? {}) as Record<string, unknown>;
   if (notice !== STALE_PREVIEW) {
-    return { ...notice, details: [code, message, protectionError].filter(Boolean).join(" · ") };
+    const cause = protectionCode === "ENOSPC" ? " На диске не хватило места." : "";
+    const technical = [code, message, protectionError].filter(Boolean).join(" · ");
+    return { ...notice, message: notice.message + cause, details: technical };
   }
   return { ...notice, details: Array.isArray(reasons) ? reasons.join(", ") : code };
 }

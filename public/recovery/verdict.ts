@@ -131,6 +131,9 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
 }
 
 function getRecoveryNextStep(state: RecoveryState): string {
+  if (state.runtime?.blockingIssues.some(({ sourceCode }) => sourceCode === "ENOSPC")) {
+    return "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.";
+  }
   if (!hasCapability(state, "recoveryApply")) {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }
