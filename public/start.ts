@@ -24,6 +24,7 @@ import { createTracker } from "./tasks/tracker.ts";
 import { clearFatalError } from "./ui/fatal-error.ts";
 import { hideScreen, isScreenShown, showScreen } from "./ui/screens.ts";
 
+const RESTORING = "recovery_operation_running";
 const RESTORE_CHECK_MS = 2000;
 
 /** Makes every part of the page, each with those that it calls. Nothing is shown before `start`. */
@@ -99,9 +100,17 @@ async function startPage(page: Neighbours & { recovery: RecoveryCenter }): Promi
 
   function enterRecovery(health: HealthReport): void {
     recovery.enterMandatory(health);
-    // Nobody tells this page when the restore of another one has ended.
-    const isRestoring = health.primaryState === "recovery_operation_running";
-    if (isRestoring) setTimeout(() => runtime.refreshHealth().catch((error) => console.warn(error)), RESTORE_CHECK_MS);
+    if (health.primaryState === RESTORING) followRestore();
+  }
+
+  /** Nobody tells this page when the restore of another one has ended, not even a server that is started anew. */
+  function followRestore(): void {
+    const check = () =>
+      runtime.refreshHealth().catch((error) => {
+        console.warn(error);
+        if (runtime.getState().primaryState === RESTORING) followRestore();
+      });
+    setTimeout(check, RESTORE_CHECK_MS);
   }
 
   await runtime.init({

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import fs from "node:fs";
 import path from "node:path";
 import test from "node:test";
-import type { Page } from "playwright-core";
+import type { Page, Response } from "playwright-core";
 import { startProgram } from "../../src/program.ts";
 import { openDashboard } from "../dashboard/dashboard.ts";
 
@@ -247,4 +247,23 @@ test("when the answer to a restore is lost, the center stays on its warning and 
   await page.getByRole("heading", { name: "Данные Quillet в порядке" }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
+});
+
+test("a page follows the restore of another one to its end, also over a check that fails", async (context) => {
+  const { page, errors, program } = await openDashboard(context);
+  const health = await (await fetch(`${program.url}/api/health`)).json();
+  const { gateVersion } = health;
+  const running = { mode: "recovery", primaryState: "recovery_operation_running", gateVersion: gateVersion + 1 };
+  const answers = [{ ...health, ...running, capabilities: { recoveryCenter: true } }, null];
+  await page.route("**/api/health", (route) => {
+    const answer = answers.length > 0 ? answers.shift() : { ...health, gateVersion: gateVersion + 2 };
+    return answer ? route.fulfill({ json: answer }) : route.abort();
+  });
+  await page.route("**/api/recovery/*", (route) => route.abort()); // what the server says there is another story
+  const isLast = (response: Response) => response.url().endsWith("/api/health") && answers.length === 0;
+  const lastAnswer = page.waitForResponse(isLast);
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange"))); // the user comes back to it
+  await lastAnswer; // until then the recovery center stands in place of the dashboard
+  await page.locator("#grid .card").first().waitFor();
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
