@@ -118,10 +118,10 @@ export function createImportFlow<Preview, Result>(
   }
 
   function fail(failure: AiBridgeApiError, fallback: FlowStatus = "error"): void {
-    const next = statusFromApiError(failure, fallback);
-    if (checked && (next === "stale" || /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(failure.code))) {
-      checked.isRefused = true;
-    }
+    // After a restart the server knows no preview any more: nothing is wrong with the answer.
+    const isForgotten = /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(failure.code);
+    const next = isForgotten ? "stale" : statusFromApiError(failure, fallback);
+    if (checked && next === "stale") checked.isRefused = true;
     if (next === "error" && failure.uiState && failure.status < 500 && !checked) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();

@@ -247,17 +247,23 @@ test("an edited answer has to be checked itself before anything of it is importe
   assert.equal(await answer.inputValue(), answerCards("Новая"));
 });
 
-test("after a result has expired the pasted answer is checked again", async (context) => {
+test("after a result has expired or was forgotten the pasted answer is checked again", async (context) => {
   const { page, errors, answer, button, hear } = await openImport(context, "tasks");
   const text = answerTasks("Звонок");
+  const applyInVain = async (error: object) => {
+    await page.getByLabel("Я просмотрел список").check();
+    await page.route(APPLY, (route) => route.fulfill({ status: 409, json: { ok: false, error } }), { times: 1 });
+    await button("Импортировать задачи").click();
+  };
   await answer.fill(text);
   await button("Проверить ответ").click();
-  await page.getByLabel("Я просмотрел список").check();
-  const error = { code: "AI_TASK_IMPORT_PREVIEW_TOKEN_EXPIRED", category: "preview", uiState: "expired" };
-  await page.route(APPLY, (route) => route.fulfill({ status: 409, json: { ok: false, error } }), { times: 1 });
-  await button("Импортировать задачи").click();
+  await applyInVain({ code: "AI_TASK_IMPORT_PREVIEW_TOKEN_NOT_FOUND", category: "internal", uiState: "error" });
+  await hear("Результат нужно обновить");
+  await button("Проверить ответ ещё раз").click();
+  await hear("Ответ проверен");
+  await applyInVain({ code: "AI_TASK_IMPORT_PREVIEW_TOKEN_EXPIRED", category: "preview", uiState: "expired" });
   await hear("Результат проверки больше не актуален");
-  assert.equal(errors.splice(0).length, 1, "the refusal");
+  assert.equal(errors.splice(0).length, 2, "the refusals");
   await button("Начать новую проверку").click();
   assert.equal(await answer.inputValue(), text);
   await page.keyboard.press("Enter"); // the focus stands on the way on
