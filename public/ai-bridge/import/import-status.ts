@@ -104,6 +104,11 @@ function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
         message: `${error.message} ${texts.unchanged}`,
         nextStep: "Ответ в поле сохранён. Повторите действие или вставьте ответ вручную.",
       }),
+    ...(error?.code === "COORDINATED_MUTATION_NO_CHANGES" && {
+      title: "Импортировать нечего",
+      message: "В выбранных местах уже стоит то же самое. Ничего не изменено.",
+      nextStep: "Выберите другие места или начните новый импорт.",
+    }),
     ...(isLostAnswer(facts) && {
       nextStep: "Посмотрите, появились ли изменения. Если их нет, начните новую проверку: ответ нейросети сохранён.",
     }),
