@@ -17,17 +17,18 @@ export interface ShownProposal {
   warnings: CardsImportIssue[];
 }
 
-/** Every proposed card, and where the user wants it. */
+/** Every proposed card, and where the user wants it; null when there is none. */
 export function createPlacements(
   preview: CardsImportPreview,
   mappings: CardMapping[],
   onDecision: () => void,
-): HTMLElement {
+): HTMLElement | null {
   const { workspaces } = preview.targetCatalog;
   const cards = listProposals(preview).flatMap((shown, index) => {
     const mapping = mappings[index];
     return mapping ? [createPlacement(shown, mapping, workspaces, onDecision)] : [];
   });
+  if (cards.length === 0) return null;
   const columns = ["Импортировать эту карточку", "Рабочее пространство", "Место на главном экране"];
   return createDecisionList(
     "Карточки и места",
