@@ -185,7 +185,9 @@ export function createPromptComposer<
     generateButton.disabled = status === "loading" || status === "blocked" || !form?.isComplete();
     generateButton.textContent =
       status === "loading" ? "Готовим…" : result ? "Подготовить заново" : "Подготовить запрос";
-    generateButton.classList.toggle("button-primary", !hasUsableResult);
+    // Nor does it lead on when the data are refused: the status offers newer ones.
+    const isRefused = status === "stale" && error !== null;
+    generateButton.classList.toggle("button-primary", !hasUsableResult && !isRefused);
   }
 
   return {
