@@ -288,6 +288,8 @@ export function createImportFlow<Preview, Result>(
       kind.onMount?.();
       // The screen can be opened again, so what had blocked it is over.
       show(status === "blocked" ? settle() : status, status === "blocked" ? null : error);
+      // An import from before still locks the field: what leads on has to be seen.
+      if (isLocked()) statusPlace.focus();
       return true;
     },
     suspend() {
