@@ -69,7 +69,8 @@ test("a note is written, formatted and found again", async (context) => {
 });
 
 test("every change of a note can be taken back and repeated", async (context) => {
-  const { page } = await openDashboard(context);
+  // The browser tries to keep the size of removed text by a style: the page's refusal would be reported here.
+  const { page } = await openDashboard(context, {}, { bypassCSP: true });
   const read = () => page.evaluate("TamselCardNotes.readCardNote(document.querySelector('.note-editor')).blocks");
   const keys = (...names: string[]) =>
     names.reduce((before, name) => before.then(() => page.keyboard.press(name)), Promise.resolve());
@@ -96,7 +97,7 @@ test("every change of a note can be taken back and repeated", async (context) =>
       paragraph({ ...boldItalic, text: "раздв" }, { ...boldItalic, text: "а", bold: false }),
     ],
     [
-      () => keys("Home", "ArrowRight", "Control+i", "x", "y"),
+      () => keys("Home", "ArrowRight", "Control+i").then(() => page.keyboard.insertText("xy")),
       paragraph(
         { ...boldItalic, text: "р" },
         { ...boldItalic, text: "xy", italic: false },
@@ -120,6 +121,11 @@ test("every change of a note can be taken back and repeated", async (context) =>
     await keys("Control+y");
     assert.deepEqual(await read(), state);
   }
+
+  // What is typed in place of removed text looks like it.
+  await keys("Control+a", "Delete");
+  await page.keyboard.insertText("новый");
+  assert.deepEqual(await read(), [paragraph({ ...boldItalic, text: "новый" })]);
 });
 
 test("text from elsewhere keeps only the formatting that a note knows", async (context) => {
