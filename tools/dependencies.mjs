@@ -1,5 +1,6 @@
 // Brings node_modules to what the lock file names. Runs before anything is installed, so it needs Node.js alone.
-import { execSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import fs from "node:fs";
 import { fileURLToPath } from "node:url";
 
@@ -7,11 +8,16 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 
 if (!dependenciesAreCurrent()) {
   console.log("Installing dependencies…");
-  try {
-    execSync("npm ci --include=dev --no-audit --no-fund --loglevel=error", { cwd: root, stdio: "inherit" });
-  } catch {
-    process.exit(1); // npm has said what is wrong
-  }
+  const command = "npm ci --include=dev --no-audit --no-fund --loglevel=error";
+  // `exec` puts npm in the place of the shell, so that it can be stopped.
+  const shellCommand = process.platform === "win32" ? command : `exec ${command}`;
+  const npm = spawn(shellCommand, { cwd: root, stdio: "inherit", shell: true });
+  // When it is interrupted, npm tidies up for half a minute, and would be in the way of whoever starts again at once.
+  const stop = () => npm.kill("SIGKILL");
+  process.on("SIGINT", stop).on("SIGHUP", stop);
+  const [exitCode] = await once(npm, "exit");
+  process.off("SIGINT", stop).off("SIGHUP", stop);
+  if (exitCode !== 0) process.exit(1); // npm has said what is wrong
 }
 
 /** npm notes what it installed in a lock file of its own, written last. */
