@@ -54,6 +54,11 @@ const PREVIEW_FAILURE: FailureTexts = {
   nextStep: "Проверьте выбор и повторите подготовку.",
   retryLabel: "Повторить подготовку",
 };
+/** Whoever takes all tasks along meets this one, and would else only try again. */
+const TOO_MUCH_DATA: FailureTexts = {
+  ...PREVIEW_FAILURE,
+  nextStep: "Выбрано слишком много данных. Снимите часть отметок и повторите подготовку.",
+};
 
 /** The composer takes over with each finished preview, and forgets it when anything here changes. */
 export function createContextStep(
@@ -144,7 +149,8 @@ export function createContextStep(
       catalog = null;
       showFailure(answer, LOAD_FAILURE, () => void loadCatalog());
     } else {
-      showFailure(answer, PREVIEW_FAILURE, () => void buildPreview());
+      const texts = answer.category === "limit" ? TOO_MUCH_DATA : PREVIEW_FAILURE;
+      showFailure(answer, texts, () => void buildPreview());
     }
   }
 
