@@ -73,6 +73,7 @@ export function createPreviewView<Preview, Result>(
         for (const list of view.querySelectorAll("details.import-list")) list.removeAttribute("open");
       }
       overview.hidden = isOver;
+      overview.classList.toggle("is-outdated", status === "stale" || isOtherAnswer);
       footer.hidden = isOver;
       decisions.disabled = isLocked || isOtherAnswer;
       lastCheck?.update({ canApply, isLocked, isApplying });
