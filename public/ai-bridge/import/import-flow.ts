@@ -75,12 +75,13 @@ export function createImportFlow<Preview, Result>(
   /** What stands in the field is not what was checked. */
   const isOtherAnswer = () =>
     checked !== null && (answer.getText() !== checked.text || kind.isOtherwiseNow?.(checked.preview) === true);
+  const isAnswerChecked = () => checked !== null && !isOtherAnswer();
   const canCheckDecisions = () =>
     kind.checkDecisions !== undefined && Boolean(checked?.view.facts.token) && !checked?.isRefused && !isOtherAnswer();
 
   async function check(): Promise<void> {
     const text = answer.getText();
-    const isSameAnswer = checked !== null && !isOtherAnswer();
+    const isSameAnswer = isAnswerChecked();
     tours.beginOperation("import-preview");
     await adopt(text, (signal) => kind.check(text, isSameAnswer, signal), kind.keepsPreviewOnFailure);
   }
@@ -122,7 +123,7 @@ export function createImportFlow<Preview, Result>(
     const isForgotten = /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(failure.code);
     const next = isForgotten ? "stale" : statusFromApiError(failure, fallback);
     if (checked && next === "stale") checked.isRefused = true;
-    if (next === "error" && failure.uiState && failure.status < 500 && !checked) kind.formatHelp.open = true;
+    if (next === "error" && failure.uiState && failure.status < 500 && !isAnswerChecked()) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();
   }
@@ -274,7 +275,7 @@ export function createImportFlow<Preview, Result>(
         ? describeOutcome(kind, outcome, { returnToOverview, clear })
         : describeStatus(kind.statusTexts, {
             ...{ status, error, lead, openRecovery, startNewCheck },
-            hasPreview: checked !== null && !isOtherAnswer(),
+            hasPreview: isAnswerChecked(),
             focusAnswer: answer.focus,
           });
     statusPlace.show(status, panel, checked !== null && !isDone);
