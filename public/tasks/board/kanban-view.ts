@@ -40,7 +40,6 @@ export function createKanbanView(store: TaskStore) {
   return {
     element: section,
     closeFilters: controls.closeFilters,
-    destroy: controls.destroy,
 
     /** `isWaiting`: a load or a save takes so long that the user should see it. Until then nothing flickers. */
     update(state: TaskStoreState, isWaiting: boolean): void {

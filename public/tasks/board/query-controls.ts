@@ -97,8 +97,6 @@ export function createQueryControls(store: Pick<TaskStore, "setQueryState" | "re
       openFilters(false);
       return true;
     },
-
-    destroy: () => search.forgetTyping(),
   };
 }
 
