@@ -21,6 +21,7 @@ import { createUnifiedSnapshot, listUnifiedSnapshots } from "../src/storage/snap
 import { createTaskId } from "../src/tasks/input.ts";
 import { createTasksService } from "../src/tasks/operations.ts";
 import { createTasksStore } from "../src/tasks/store.ts";
+import { answer, answerTask } from "../test/src/ai-bridge/tasks-import/set-up.ts";
 
 const WARM_UP_ROUNDS = 20;
 const MEASURED_ROUNDS = 60;
@@ -98,7 +99,11 @@ async function measureAiBridge(taskCount: number, dataFolder: string): Promise<v
   const importService = createAiBridgeTaskImportService(options);
   const cardsService = createAiBridgeCardsImportService(options);
   // Much like the titles that are stored, but not enough: so each is compared with all of them, pair by pair.
-  const jsonText = createAnswer(tasks.slice(0, 50).map(({ number }) => `Подготовить материалы к отчёту ${number}`));
+  const jsonText = answer(
+    ...tasks.slice(0, 50).map(({ number }) => {
+      return answerTask(`T${number}`, { title: `Подготовить материалы к отчёту ${number}` });
+    }),
+  );
   const cardsAnswer = { jsonText: createCardsAnswer(60) };
   let placed = cardsService.createPreview(cardsAnswer);
   const placeCards = () => {
@@ -108,7 +113,7 @@ async function measureAiBridge(taskCount: number, dataFolder: string): Promise<v
     });
     placed = cardsService.updateMapping({ previewToken, expectedPreviewChecksum: checksums.previewChecksum, mappings });
   };
-  const longAnswer = createAnswer(Array(50).fill("я".repeat(10_000)));
+  const longAnswer = answer(...Array(50).fill(answerTask("T1", { title: "я".repeat(10_000) })));
 
   console.log(`\nAI bridge at ${taskCount.toLocaleString("en")} tasks`);
   const megabytes = (Buffer.byteLength(longAnswer) / 2 ** 20).toFixed(2);
@@ -123,21 +128,6 @@ async function measureWithin(limit: number, name: string, action: () => unknown)
   const times: number[] = [];
   for (let round = 0; round < WARM_UP_ROUNDS + MEASURED_ROUNDS; round += 1) times.push(await time(action));
   console.log(`  ${name.padEnd(20)} ${summarize(times.slice(WARM_UP_ROUNDS)).text}, at most ${limit} ms`);
-}
-
-/** What an assistant answers with tasks of these titles. */
-function createAnswer(titles: string[]): string {
-  const tasks = titles.map((title, index) => ({
-    clientKey: `T${index}`,
-    title,
-    description: "",
-    statusRef: "status_backlog",
-    priority: "normal",
-    projectRefs: [],
-    dates: { startDate: null, dueDate: null, releaseDate: null },
-    urlAttachments: [],
-  }));
-  return JSON.stringify({ schema: "tamsel.tasks.import", version: 1, tasks });
 }
 
 /** As many new cards as an answer may have, with few enough links for the previews of all rounds to be kept. */

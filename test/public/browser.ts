@@ -38,7 +38,7 @@ export async function openPage(
   });
   const page = await context.newPage();
   page.setDefaultTimeout(60_000); // enough for a busy computer too
-  answerEachAct(page);
+  waitAfterActs(page);
   page.on("pageerror", (error) => errors.push(error.stack ?? error.message));
   page.on("console", (message) => {
     if (message.type() === "error") errors.push(`${message.text()} (${message.location().url})`);
@@ -48,7 +48,7 @@ export async function openPage(
 }
 
 /** After each click and key the page gets the time to draw its answer, as it does between two acts of a user. */
-function answerEachAct(page: Page): void {
+function waitAfterActs(page: Page): void {
   const slowDown = <Name extends string>(
     actor: Record<Name, (...details: never[]) => Promise<void>>,
     names: Name[],
