@@ -152,6 +152,7 @@ function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Par
       "p",
       { class: "exchange-note" },
       diff && element("span", { class: isLoss }, countLinks(diff, currentCard)),
+      diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
       cardIdStrategy && element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
     ),
@@ -169,6 +170,11 @@ function countLinks(
 ): string {
   const keptCount = linkCount - removedLinks.length;
   return `Изменения ссылок: +${addedLinks.length}, −${removedLinks.length}, сохранено ${keptCount}.`;
+}
+
+/** No assistant can hand back folders and files, so a card that is replaced loses them even where nobody meant that. */
+function nameLosses(removedLinks: NonNullable<CardMappingView["diff"]>["removedLinks"]): string {
+  return `Будут удалены: ${removedLinks.map(({ title }) => `«${title}»`).join(", ")}.`;
 }
 
 function createConsents(mapping: CardMapping, errors: CardsImportIssue[], onDecision: () => void): HTMLElement {

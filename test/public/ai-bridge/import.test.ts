@@ -9,7 +9,8 @@ const APPLY = "**/import/apply";
 
 const run = { text: "Пароль от архива у Ани", bold: false, italic: false, underline: false, size: "normal" };
 const note = { version: 1, blocks: [{ type: "paragraph", runs: [run] }] };
-const CONFIG = { workspaces: [{ id: "studio", title: "Студия", blocks: [{ title: "Справка", note }, {}, {}] }] };
+const links = [{ label: "Чертежи", type: "folder", value: "D:\\Чертежи" }];
+const CONFIG = { workspaces: [{ id: "studio", title: "Студия", blocks: [{ title: "Справка", note, links }, {}, {}] }] };
 
 const answerTasks = (...titles: string[]) =>
   JSON.stringify({
@@ -67,6 +68,7 @@ async function openImport(context: TestContext, domain: "tasks" | "cards") {
       await page.getByRole("option", { name: "Студия" }).click();
       await button("Проверить изменения ещё раз").click();
       await page.getByText("Заметка этой карточки будет удалена.").waitFor();
+      await page.getByText("Будут удалены: «Чертежи».").waitFor();
       await page.getByLabel("Подтверждаю замену содержимого").check();
       await button("Проверить изменения ещё раз").click();
       await hear("Ответ проверен");
