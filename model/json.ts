@@ -120,7 +120,8 @@ export function writeSorted(value: unknown, write: (piece: string) => void, dept
 
 /**
  * A deep copy with the members of every object in the order of their names, for texts that people read. Names like "10"
- * still come first, as in every object: the text to compare comes from `stableStringify`.
+ * still come first, as in every object: the text to compare comes from `stableStringify`. The identifiers of older
+ * dashboards follow from this order, so it can't change.
  */
 export function stableClone<Value>(value: Value): Value {
   if (Array.isArray(value)) return value.map((item) => stableClone(item ?? null)) as Value;

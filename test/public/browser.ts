@@ -47,7 +47,10 @@ export async function openPage(
   return { page, errors };
 }
 
-/** After each click and key the page gets the time to draw its answer, as it does between two acts of a user. */
+/**
+ * After each click and key the page gets the time to draw its answer, as it does between two acts of a user. A page whose
+ * clock a test has stopped draws nothing: let the clock run before you act on it.
+ */
 function waitAfterActs(page: Page): void {
   const slowDown = <Name extends string>(
     actor: Record<Name, (...details: never[]) => Promise<void>>,

@@ -142,14 +142,12 @@ function createCardsImportKind(
           createFindings("cards", "Блокирующие ошибки", preview.errors.filter(isElsewhere), "red"),
           createFindings("cards", "Предупреждения", preview.warnings.filter(isElsewhere), "amber"),
         ],
-        decisions: [
-          element(
-            "div",
-            { class: "bridge-part", "data-onboarding-id": "ai-bridge-cards-preview-body" },
-            createPlacements(preview, mappings, onDecision),
-            createLifecycle(preview.lifecycle, projects, onDecision),
-          ),
-        ],
+        decisions: element(
+          "div",
+          { class: "bridge-part", "data-onboarding-id": "ai-bridge-cards-preview-body" },
+          createPlacements(preview, mappings, onDecision),
+          createLifecycle(preview.lifecycle, projects, onDecision),
+        ),
         lastCheck: describeLastCheck(preview),
       };
     },

@@ -70,7 +70,7 @@ export interface PreviewParts {
   /** What was found in the answer as a whole. */
   findings: (HTMLElement | null)[];
   /** What the user decides about, one by one. */
-  decisions: HTMLElement[];
+  decisions: HTMLElement | null;
   /** Stands over the last check. */
   footnote?: string;
   lastCheck: LastCheckTexts;

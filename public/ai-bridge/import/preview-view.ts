@@ -45,7 +45,7 @@ export function createPreviewView<Preview, Result>(
     createValidity(facts, `${tourName}-validity`),
     ...parts.findings,
   );
-  const decisions = element("fieldset", { class: "bridge-part import-lock" }, ...parts.decisions);
+  const decisions = element("fieldset", { class: "bridge-part import-lock" }, parts.decisions);
   const footer = element(
     "div",
     { class: "panel section-card", "data-onboarding-id": `${tourName}-footer` },

@@ -8,8 +8,9 @@ import { createDecisionList } from "./preview-view.ts";
 
 type Decide = (sourceIndex: number, change: Partial<TaskDecision>) => void;
 
-/** The tasks of an answer. Those that want something of the user are unfolded. */
-export function createTaskList(rows: TaskImportRow[], decide: Decide): HTMLElement {
+/** The tasks of an answer; null when there is none. Those that want something of the user are unfolded. */
+export function createTaskList(rows: TaskImportRow[], decide: Decide): HTMLElement | null {
+  if (rows.length === 0) return null;
   return createDecisionList(
     "Задачи для импорта",
     "ai-bridge-tasks-preview-items",

@@ -140,10 +140,11 @@ function findOwnLinks(
   };
   take(({ title }, own) => own.title === title);
   for (const link of links) {
+    if (found.has(link)) continue;
     const moved = ownLinks
       .get(link.comparisonKey)
       ?.find(({ title, stored }) => title === link.title && !replacedLinks.includes(stored));
-    if (moved && !found.has(link)) found.set(link, moved);
+    if (moved) found.set(link, moved);
   }
   take(({ url, comparisonKey }, { stored: { value } }) => value === url || value === comparisonKey);
   take(() => true);
