@@ -19,7 +19,7 @@ import { createClient } from "./requests.ts";
 import { createCapabilities } from "./runtime/capabilities.ts";
 import { showRuntimePanel } from "./runtime/panel.ts";
 import { createRuntime, type RestoreResult } from "./runtime/runtime.ts";
-import { createTasksApi } from "./tasks/api.ts";
+import { createTasksApi } from "./tasks/requests.ts";
 import { createTracker } from "./tasks/tracker.ts";
 import { clearFatalError } from "./ui/fatal-error.ts";
 import { hideScreen, isScreenShown, showScreen } from "./ui/screens.ts";

@@ -1,5 +1,5 @@
 import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
-import type { TaskStore } from "../tasks/store.ts";
+import type { TaskStore } from "../tasks/store/store.ts";
 import type { BridgeTours } from "./bridge-tours.ts";
 import type { ApplyRegister } from "./flow-state.ts";
 import type { AiBridgeApi } from "./requests.ts";

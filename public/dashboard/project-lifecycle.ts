@@ -1,8 +1,8 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { LifecycleOperation } from "../../model/tasks/api.ts";
 import { TasksApiError } from "../tasks/api-error.ts";
-import { isOutcomeUnknown } from "../tasks/changes.ts";
 import type { LifecycleDialogTexts } from "../tasks/lifecycle/decision-dialog.ts";
+import { isOutcomeUnknown } from "../tasks/store/changes.ts";
 import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";

@@ -4,7 +4,7 @@ import type { HealthReport } from "../../model/health.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "../tasks/api.ts";
+import type { TasksApi } from "../tasks/requests.ts";
 import { focusLater } from "../ui/focus-later.ts";
 import { closeScreen, hideScreen, screenElement, showScreen } from "../ui/screens.ts";
 import type { RecoveryAction } from "./actions.ts";

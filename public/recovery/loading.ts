@@ -1,6 +1,6 @@
 import type { RecoveryOverview } from "../../model/recovery.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "../tasks/api.ts";
+import type { TasksApi } from "../tasks/requests.ts";
 import type { LegacyOptions } from "./decisions.ts";
 import type { RecoveryTours } from "./recovery-tours.ts";
 import {

@@ -1,7 +1,7 @@
 import type { RecoveryApplyResult } from "../../model/recovery.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "../tasks/api.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
+import type { TasksApi } from "../tasks/requests.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
 import { type Notification, showNotification } from "../ui/notifications.ts";
 import type { Loading } from "./loading.ts";

@@ -3,11 +3,11 @@
 import { isPlainObject } from "../../model/json.ts";
 import type * as Api from "../../model/tasks/api.ts";
 import type { ProjectColor, TaskRecord } from "../../model/tasks/state.ts";
-import type { TasksApi } from "./api.ts";
 import { TasksApiError } from "./api-error.ts";
-import type { MutationCommand } from "./changes.ts";
 import { type CommandOptions, createCommandRunner, type Notify } from "./command-runner.ts";
-import { createCreationMemory, findChangedTask, holdsSent, type TaskTest } from "./lost-answers.ts";
+import type { TasksApi } from "./requests.ts";
+import type { MutationCommand } from "./store/changes.ts";
+import { createCreationMemory, findChangedTask, holdsSent, type TaskTest } from "./store/lost-answers.ts";
 import {
   applyOptimisticSettingsPatch,
   applyOptimisticStatusOrder,
@@ -16,8 +16,8 @@ import {
   updateOptimisticMove,
   updateOptimisticRestore,
   updateOptimisticTrash,
-} from "./optimistic.ts";
-import { isMoveNoop, normalizeMovePlacement } from "./placement.ts";
+} from "./store/optimistic.ts";
+import { isMoveNoop, normalizeMovePlacement } from "./store/placement.ts";
 import {
   deleteTaskFromSnapshot,
   editRecord,
@@ -26,8 +26,8 @@ import {
   replaceTask,
   replaceWorkflow,
   type TaskSnapshot,
-} from "./snapshot.ts";
-import type { TaskStore } from "./store.ts";
+} from "./store/snapshot.ts";
+import type { TaskStore } from "./store/store.ts";
 import { formatTaskKey } from "./task-texts.ts";
 
 export interface CommandSurroundings {

@@ -1,4 +1,4 @@
-import type { TaskStoreState } from "./store.ts";
+import type { TaskStoreState } from "./store/store.ts";
 
 /** What ends sooner is never shown as waiting. */
 const WAIT_MS = 300;

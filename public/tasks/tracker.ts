@@ -9,15 +9,15 @@ import { closeDropdown, createDropdown, focusDropdown, syncDropdown } from "../u
 import { notify } from "../ui/notifications.ts";
 import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
-import type { TasksApi } from "./api.ts";
 import { type Board, createBoard } from "./board/board.ts";
 import { createTaskCommands } from "./commands.ts";
 import { createTaskDetails } from "./details/details.ts";
-import * as filters from "./filters.ts";
 import { createProjectLifecycle } from "./lifecycle/lifecycle.ts";
 import { watchLocalDay } from "./local-day.ts";
+import * as filters from "./query/filters.ts";
+import type { TasksApi } from "./requests.ts";
 import { rememberOpener } from "./return-focus.ts";
-import { createTaskStore } from "./store.ts";
+import { createTaskStore } from "./store/store.ts";
 import { createTaskWidget } from "./widget/widget.ts";
 import { createWorkflowScreen } from "./workflow/workflow.ts";
 

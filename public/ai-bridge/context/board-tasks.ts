@@ -1,5 +1,5 @@
 import type { ContextCatalog } from "../../../model/ai-bridge/context.ts";
-import type { TaskStore } from "../../tasks/store.ts";
+import type { TaskStore } from "../../tasks/store/store.ts";
 
 /** The tasks that the board shows, in its order; null while it shows other data than the catalogue was read from. */
 export function collectBoardTaskIds(store: TaskStore, catalog: ContextCatalog | null): string[] | null {

@@ -3,10 +3,10 @@ import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord } from 
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { hasSameItems } from "../board-columns.ts";
-import { collectTaskAttentionReasons } from "../filters.ts";
 import { createProjectChip } from "../project-chip.ts";
-import type { TaskSnapshot } from "../snapshot.ts";
+import { hasSameItems } from "../query/board-columns.ts";
+import { collectTaskAttentionReasons } from "../query/filters.ts";
+import type { TaskSnapshot } from "../store/snapshot.ts";
 import { formatTaskKey, formatTaskTitle, PRIORITY_LABELS } from "../task-texts.ts";
 import { formatTaskDate } from "./task-date.ts";
 

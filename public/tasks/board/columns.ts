@@ -1,6 +1,6 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import type { TaskSnapshot } from "../snapshot.ts";
+import type { TaskSnapshot } from "../store/snapshot.ts";
 import { type CardSurroundings, createTaskCard, type TaskCard } from "./card.ts";
 import { type Column, type ColumnContent, createColumn } from "./column.ts";
 

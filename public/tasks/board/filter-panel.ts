@@ -1,6 +1,6 @@
 import { type Child, element } from "../../ui/element.ts";
-import type { FilterOptions } from "../query-options.ts";
-import type { FilterName, QueryState } from "../query-state.ts";
+import type { FilterOptions } from "../query/query-options.ts";
+import type { FilterName, QueryState } from "../query/query-state.ts";
 
 interface Choice {
   filter: FilterName;

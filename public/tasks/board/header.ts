@@ -4,7 +4,7 @@ import { createButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createScreenHeader } from "../../ui/screen-header.ts";
-import type { TaskStoreState } from "../store.ts";
+import type { TaskStoreState } from "../store/store.ts";
 import { formatTaskCount } from "../task-texts.ts";
 import type { ViewMode } from "./screen.ts";
 

@@ -1,7 +1,7 @@
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { isQueryActive, toLocalDateOnly } from "../filters.ts";
-import type { TaskStore, TaskStoreState } from "../store.ts";
+import { isQueryActive, toLocalDateOnly } from "../query/filters.ts";
+import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createColumns } from "./columns.ts";
 import { createQueryControls } from "./query-controls.ts";
 import { createStatePanel } from "./state-panel.ts";

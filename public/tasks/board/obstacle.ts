@@ -1,4 +1,4 @@
-import type { TaskStoreState } from "../store.ts";
+import type { TaskStoreState } from "../store/store.ts";
 import type { StatePanel } from "./state-panel.ts";
 
 /** Why there is nothing to work with. A short reload leaves the tasks in sight. */

@@ -5,7 +5,7 @@ import { cancelDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
 import { headerKit } from "../../ui/header-kit.ts";
 import { watchLongWait } from "../long-wait.ts";
-import type { TaskStore, TaskStoreState } from "../store.ts";
+import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createFocusKeeper } from "./focus-keeper.ts";
 import { createBoardHeader } from "./header.ts";
 import { createKanbanView } from "./kanban-view.ts";

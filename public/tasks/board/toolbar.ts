@@ -1,8 +1,8 @@
 import { createButton } from "../../ui/buttons.ts";
 import { type Attributes, element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import type { BoardResultSummary } from "../board-columns.ts";
-import type { TaskStoreState } from "../store.ts";
+import type { BoardResultSummary } from "../query/board-columns.ts";
+import type { TaskStoreState } from "../store/store.ts";
 import { formatTaskCount } from "../task-texts.ts";
 
 /** The line above the columns: what is shown, and what can be done with all of it. */

@@ -1,6 +1,6 @@
 import { element } from "../../ui/element.ts";
-import { toLocalDateOnly } from "../filters.ts";
-import type { TaskStore, TaskStoreState } from "../store.ts";
+import { toLocalDateOnly } from "../query/filters.ts";
+import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createColumns } from "./columns.ts";
 import { createStatePanel } from "./state-panel.ts";
 import { createTrashToolbar } from "./toolbar.ts";

@@ -10,7 +10,7 @@ import {
   type Priority,
   type TaskRecord,
 } from "../../../model/tasks/state.ts";
-import type { TaskSnapshot } from "../snapshot.ts";
+import type { TaskSnapshot } from "../store/snapshot.ts";
 
 /** A draft, and the state of the task that it started from. */
 interface Change {

@@ -1,7 +1,7 @@
 /** How an open panel keeps up with tasks that change elsewhere. Nothing that the user typed is lost to them. */
 
-import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
-import type { TaskStore } from "../store.ts";
+import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskStore } from "../store/store.ts";
 import { createDraft, createEmptyDraft, hasDraftChanges, type TaskDraft } from "./draft.ts";
 import { followTask } from "./follow-task.ts";
 import type { Editing } from "./view.ts";

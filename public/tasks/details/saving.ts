@@ -3,8 +3,8 @@ import type { Priority, ProjectColor, TaskRecord } from "../../../model/tasks/st
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../commands.ts";
-import { getEnabledDateFields } from "../query-state.ts";
-import type { TaskStore } from "../store.ts";
+import { getEnabledDateFields } from "../query/query-state.ts";
+import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
 import { createPatch, serializeAttachment } from "./draft.ts";
 import type { PanelOwner, Session } from "./session.ts";

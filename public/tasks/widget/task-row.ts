@@ -6,8 +6,8 @@ import { icon } from "../../ui/icons.ts";
 import type { Row } from "../../ui/rows.ts";
 import { createProjectChip } from "../project-chip.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
-import type { ShownWidgetItem, WidgetProject } from "../widget-summary.ts";
 import { VIEWS, type WidgetView } from "./views.ts";
+import type { ShownWidgetItem, WidgetProject } from "./widget-summary.ts";
 
 export interface ShownTask {
   item: ShownWidgetItem;

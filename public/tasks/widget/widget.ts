@@ -2,10 +2,10 @@
 
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../commands.ts";
-import { selectWidgetSummary } from "../filters.ts";
 import { watchLongWait } from "../long-wait.ts";
+import { selectWidgetSummary } from "../query/filters.ts";
 import { rememberOpener } from "../return-focus.ts";
-import type { TaskStore } from "../store.ts";
+import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createWidgetCard, type WidgetContent, type WidgetOptions } from "./card.ts";
 import { VIEW_NAMES, type WidgetView } from "./views.ts";

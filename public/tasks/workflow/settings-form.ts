@@ -1,6 +1,6 @@
 import { type Child, element } from "../../ui/element.ts";
 import type { TaskCommands } from "../commands.ts";
-import type { TaskStore } from "../store.ts";
+import type { TaskStore } from "../store/store.ts";
 
 /** What every piece of the workflow settings works with. */
 export interface WorkflowTools {

@@ -6,7 +6,7 @@ import { focusLater } from "../../ui/focus-later.ts";
 import { icon } from "../../ui/icons.ts";
 import type { WorkflowScreen } from "../board/screen.ts";
 import type { TaskCommands } from "../commands.ts";
-import type { TaskStore } from "../store.ts";
+import type { TaskStore } from "../store/store.ts";
 import { createMigration, type MigrationMode } from "./migration.ts";
 import { createResetCard } from "./reset-card.ts";
 import { createMainSettings, createPlanningSettings } from "./settings-cards.ts";

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createClient } from "../../../public/requests.ts";
-import { createTasksApi } from "../../../public/tasks/api.ts";
 import { TasksApiError } from "../../../public/tasks/api-error.ts";
-import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store.ts";
+import { createTasksApi } from "../../../public/tasks/requests.ts";
+import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store/store.ts";
 import type { PageApiError } from "../../../public/ui/api-error.ts";
 
 const reported: unknown[] = [];

@@ -1,9 +1,9 @@
 import type { TestContext } from "node:test";
 import type { GateCapabilities } from "../../../model/health.ts";
 import { createClient } from "../../../public/requests.ts";
-import { createTasksApi } from "../../../public/tasks/api.ts";
 import { createTaskCommands } from "../../../public/tasks/commands.ts";
-import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store.ts";
+import { createTasksApi } from "../../../public/tasks/requests.ts";
+import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store/store.ts";
 import { startTaskApi } from "../../src/tasks/task-api.ts";
 
 /** The page's tasks over the real task API. The test decides what becomes of the requests on their way. */

@@ -3,15 +3,15 @@ import { test } from "node:test";
 import type { ProjectEntry } from "../../../model/tasks/api.ts";
 import { createInitialTasksState } from "../../../model/tasks/defaults.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
-import { arrangeColumns } from "../../../public/tasks/board-columns.ts";
+import { arrangeColumns } from "../../../public/tasks/query/board-columns.ts";
 import {
   getAvailableFilterOptions,
   getDndMode,
   normalizeQueryState,
   selectBoardResultSummary,
   selectWidgetSummary,
-} from "../../../public/tasks/filters.ts";
-import { normalizeSnapshot, type TaskSnapshot } from "../../../public/tasks/snapshot.ts";
+} from "../../../public/tasks/query/filters.ts";
+import { normalizeSnapshot, type TaskSnapshot } from "../../../public/tasks/store/snapshot.ts";
 
 const [YESTERDAY, TODAY, TOMORROW] = ["2025-03-09", "2025-03-10", "2025-03-11"];
 

@@ -1,11 +1,11 @@
 /** The orders in which the board can show the tasks of a column. */
 
-import { ATTENTION_ORDER, collectTaskAttentionReasons, PRIORITY_ORDER } from "../../model/tasks/attention.ts";
-import { toLocalDateOnly } from "../../model/tasks/dates.ts";
-import { compareTasks as compareManual } from "../../model/tasks/order.ts";
-import { getStatusMap } from "../../model/tasks/selectors.ts";
-import type { BoardSort, DateField, StatusRecord, TaskRecord } from "../../model/tasks/state.ts";
-import { EMPTY_SNAPSHOT, type TaskSnapshot } from "./snapshot.ts";
+import { ATTENTION_ORDER, collectTaskAttentionReasons, PRIORITY_ORDER } from "../../../model/tasks/attention.ts";
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
+import { compareTasks as compareManual } from "../../../model/tasks/order.ts";
+import { getStatusMap } from "../../../model/tasks/selectors.ts";
+import type { BoardSort, DateField, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
+import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../store/snapshot.ts";
 import { getKnownPriority } from "./task-filter.ts";
 
 interface Day {

@@ -5,8 +5,10 @@ export {
   collectTaskAttentionReasons,
   getTaskPrimaryAttentionReason,
   hasReachedMilestone,
-} from "../../model/tasks/attention.ts";
-export { toLocalDateOnly } from "../../model/tasks/dates.ts";
+} from "../../../model/tasks/attention.ts";
+export { toLocalDateOnly } from "../../../model/tasks/dates.ts";
+export { getBoardStatuses as getBaseBoardStatuses } from "../store/snapshot.ts";
+export { selectWidgetSummary } from "../widget/widget-summary.ts";
 export { selectBoardResultSummary, selectBoardStatuses, selectTasksForStatus } from "./board-columns.ts";
 export { getAvailableFilterOptions } from "./query-options.ts";
 export {
@@ -20,7 +22,5 @@ export {
   isTemporarySortActive,
   normalizeQueryState,
 } from "./query-state.ts";
-export { getBoardStatuses as getBaseBoardStatuses } from "./snapshot.ts";
 export { matchesAttentionFilter, matchesFilters, matchesSearch } from "./task-filter.ts";
 export { compareOverdueFirst, compareTasks } from "./task-order.ts";
-export { selectWidgetSummary } from "./widget-summary.ts";

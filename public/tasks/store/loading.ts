@@ -1,6 +1,6 @@
-import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "./api.ts";
-import { toTasksApiError } from "./api-error.ts";
+import type { Runtime } from "../../runtime/runtime.ts";
+import { toTasksApiError } from "../api-error.ts";
+import type { TasksApi } from "../requests.ts";
 import { EMPTY_SNAPSHOT, normalizeSnapshot, type TaskSnapshot } from "./snapshot.ts";
 import { IDLE_MUTATION, type StoreState } from "./store-state.ts";
 

@@ -1,9 +1,9 @@
 /** What the board shows of a state: its columns, and in each the tasks that the query lets through, in order. */
 
-import { toLocalDateOnly } from "../../model/tasks/dates.ts";
-import type { StatusRecord, TaskRecord } from "../../model/tasks/state.ts";
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
+import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
+import { getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 import { isResultFilteringActive, isTemporarySortActive, normalizeQueryState, type QueryState } from "./query-state.ts";
-import { getBoardStatuses, type TaskSnapshot } from "./snapshot.ts";
 import { createTaskFilter } from "./task-filter.ts";
 import { sortTasks } from "./task-order.ts";
 

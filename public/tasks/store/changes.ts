@@ -3,9 +3,9 @@
  * with the revision on which it was built; so it can neither overwrite nor undo what it has not seen.
  */
 
-import type { Capabilities } from "../runtime/capabilities.ts";
-import type { Runtime } from "../runtime/runtime.ts";
-import { TasksApiError, toTasksApiError } from "./api-error.ts";
+import type { Capabilities } from "../../runtime/capabilities.ts";
+import type { Runtime } from "../../runtime/runtime.ts";
+import { TasksApiError, toTasksApiError } from "../api-error.ts";
 import type { Loading } from "./loading.ts";
 import { cloneSnapshot, type TaskSnapshot } from "./snapshot.ts";
 import { IDLE_MUTATION, type StoreState } from "./store-state.ts";

@@ -1,9 +1,9 @@
 /** Finds, in the tasks loaded since, what became of a change whose answer was lost. */
 
-import { isPlainObject, stableStringify } from "../../model/json.ts";
-import type { CreateTaskPayload, TaskChanged } from "../../model/tasks/api.ts";
-import type { TaskRecord } from "../../model/tasks/state.ts";
-import { toTasksApiError } from "./api-error.ts";
+import { isPlainObject, stableStringify } from "../../../model/json.ts";
+import type { CreateTaskPayload, TaskChanged } from "../../../model/tasks/api.ts";
+import type { TaskRecord } from "../../../model/tasks/state.ts";
+import { toTasksApiError } from "../api-error.ts";
 import { isOutcomeUnknown } from "./changes.ts";
 import type { TaskSnapshot } from "./snapshot.ts";
 

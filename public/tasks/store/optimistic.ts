@@ -1,12 +1,12 @@
 /** Changes as they are shown before the server has answered, made in a working copy of the snapshot. */
 
-import { cloneJson, isPlainObject, type JsonObject } from "../../model/json.ts";
-import type { SettingsPatch, UpdateStatusPayload, UpdateTaskPayload } from "../../model/tasks/api.ts";
-import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../model/tasks/moves.ts";
-import { getEndRank } from "../../model/tasks/order.ts";
-import { getTerminalStatus } from "../../model/tasks/selectors.ts";
-import type { StatusRecord, TaskRecord } from "../../model/tasks/state.ts";
-import { TasksApiError } from "./api-error.ts";
+import { cloneJson, isPlainObject, type JsonObject } from "../../../model/json.ts";
+import type { SettingsPatch, UpdateStatusPayload, UpdateTaskPayload } from "../../../model/tasks/api.ts";
+import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../../model/tasks/moves.ts";
+import { getEndRank } from "../../../model/tasks/order.ts";
+import { getTerminalStatus } from "../../../model/tasks/selectors.ts";
+import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
+import { TasksApiError } from "../api-error.ts";
 import { calculateMoveRank, normalizeMovePlacement } from "./placement.ts";
 import { editRecord, getWorkingStatuses, type TaskSnapshot } from "./snapshot.ts";
 

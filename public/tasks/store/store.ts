@@ -1,13 +1,10 @@
-import { cloneJson, isPlainObject, isSameJson } from "../../model/json.ts";
-import { toLocalDateOnly } from "../../model/tasks/dates.ts";
-import { getTasksByStatus } from "../../model/tasks/order.ts";
-import { getStatusMap, getTerminalStatus } from "../../model/tasks/selectors.ts";
-import type { Capabilities } from "../runtime/capabilities.ts";
-import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "./api.ts";
-import { arrangeColumns, type BoardColumn, type BoardResultSummary, summarizeColumns } from "./board-columns.ts";
-import { createChanges } from "./changes.ts";
-import { createLoading } from "./loading.ts";
+import { cloneJson, isPlainObject, isSameJson } from "../../../model/json.ts";
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
+import { getTasksByStatus } from "../../../model/tasks/order.ts";
+import { getStatusMap, getTerminalStatus } from "../../../model/tasks/selectors.ts";
+import type { Capabilities } from "../../runtime/capabilities.ts";
+import type { Runtime } from "../../runtime/runtime.ts";
+import { arrangeColumns, type BoardColumn, type BoardResultSummary, summarizeColumns } from "../query/board-columns.ts";
 import {
   createDefaultQueryState,
   type DndMode,
@@ -15,7 +12,10 @@ import {
   normalizeQueryState,
   type QueryState,
   readQueryState,
-} from "./query-state.ts";
+} from "../query/query-state.ts";
+import type { TasksApi } from "../requests.ts";
+import { createChanges } from "./changes.ts";
+import { createLoading } from "./loading.ts";
 import {
   cloneSnapshot,
   deleteTaskFromSnapshot,

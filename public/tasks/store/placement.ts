@@ -1,14 +1,14 @@
 /** Where a moved task is to stand among the others: the server is told its neighbours, and finds the same rank. */
 
-import { isPlainObject } from "../../model/json.ts";
+import { isPlainObject } from "../../../model/json.ts";
 import {
   findInsertionIndex,
   findMoveRank,
   getTasksByStatus,
   type Neighbours,
   type PlacementProblem,
-} from "../../model/tasks/order.ts";
-import { TasksApiError } from "./api-error.ts";
+} from "../../../model/tasks/order.ts";
+import { TasksApiError } from "../api-error.ts";
 import type { TaskSnapshot } from "./snapshot.ts";
 
 /** Without a place of its own (not explicit) the task goes to the end. */

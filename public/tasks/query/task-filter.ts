@@ -1,12 +1,12 @@
 /** Which tasks the board's query lets through. */
 
-import { collectTaskAttentionReasons } from "../../model/tasks/attention.ts";
-import { toLocalDateOnly } from "../../model/tasks/dates.ts";
-import { getStatusMap } from "../../model/tasks/selectors.ts";
-import { PRIORITIES, type Priority, type TaskRecord } from "../../model/tasks/state.ts";
+import { collectTaskAttentionReasons } from "../../../model/tasks/attention.ts";
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
+import { getStatusMap } from "../../../model/tasks/selectors.ts";
+import { PRIORITIES, type Priority, type TaskRecord } from "../../../model/tasks/state.ts";
+import type { TaskSnapshot } from "../store/snapshot.ts";
+import { formatTaskKey } from "../task-texts.ts";
 import { getEnabledDateFields, normalizeQueryState, normalizeSearch, type QueryState } from "./query-state.ts";
-import type { TaskSnapshot } from "./snapshot.ts";
-import { formatTaskKey } from "./task-texts.ts";
 
 type TaskTest = (task: TaskRecord) => boolean;
 

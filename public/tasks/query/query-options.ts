@@ -1,16 +1,16 @@
 /** What the board's controls offer to filter and sort by. */
 
-import type { ProjectEntry } from "../../model/tasks/api.ts";
+import type { ProjectEntry } from "../../../model/tasks/api.ts";
 import {
   type BoardSort,
   type DateField,
   PRIORITIES,
   type Priority,
   type StatusRecord,
-} from "../../model/tasks/state.ts";
+} from "../../../model/tasks/state.ts";
+import { getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { PRIORITY_LABELS } from "../task-texts.ts";
 import { ATTENTION_FILTERS, getAvailableSorts, getEnabledDateFields } from "./query-state.ts";
-import { getBoardStatuses, type TaskSnapshot } from "./snapshot.ts";
-import { PRIORITY_LABELS } from "./task-texts.ts";
 
 export interface FilterOption<Value extends string = string> {
   value: Value;

@@ -1,8 +1,8 @@
 /** What the board is searched for, filtered and sorted by. */
 
-import { isPlainObject } from "../../model/json.ts";
-import { BOARD_SORTS, type BoardSort, DATE_FIELDS, type DateField, PRIORITIES } from "../../model/tasks/state.ts";
-import { EMPTY_SNAPSHOT, getBoardStatuses, type TaskSnapshot } from "./snapshot.ts";
+import { isPlainObject } from "../../../model/json.ts";
+import { BOARD_SORTS, type BoardSort, DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
+import { EMPTY_SNAPSHOT, getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 
 export interface QueryState {
   /** As typed. */
