@@ -1,6 +1,8 @@
 import { dashboard } from "./state.ts";
 
-let draw = () => {};
+let draw = (): void => {
+  throw new Error("The dashboard is drawn before it is set up.");
+};
 
 /** Tells how the dashboard is drawn; called once. The pieces that are drawn ask for it here and don't know the whole. */
 export function drawWith(given: () => void): void {

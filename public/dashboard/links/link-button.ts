@@ -5,8 +5,8 @@ import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { openLocalLink } from "../requests.ts";
-import { getLinkSecondaryText } from "./link-display.ts";
 import { createLinkIconElement } from "./link-icon.ts";
+import { findLinkType, getLinkSecondaryText, LINK_TYPES } from "./link-types.ts";
 
 /** A link as a button that opens it. */
 export function createLinkButton(link: LinkRecord): HTMLButtonElement {
@@ -36,27 +36,21 @@ function openWebLink(link: LinkRecord): void {
   showNotification({
     type: "error",
     title: `Не удалось открыть: ${link.label}`,
-    message: "Этот адрес нельзя открыть: у сайта он начинается с http:// или https://.",
+    message: LINK_TYPES.url.failure,
   });
 }
 
-const FAILURES: Record<string, string> = {
-  folder: "Папка не найдена или недоступна.",
-  file: "Файл не найден или для него не назначено приложение.",
-  command: "Приложение или команда не запустились.",
-};
-
 async function openOnComputer(link: LinkRecord, button: HTMLButtonElement): Promise<void> {
+  const failure = findLinkType(link.type)?.failure ?? "Не удалось открыть ссылку.";
   markOpening(button, true);
   showStatus(`Открываю: ${link.label}`, "loading", 0);
   try {
-    await openLocalLink(link, FAILURES[link.type] ?? "Не удалось открыть ссылку.");
+    await openLocalLink(link, failure);
     showStatus(`Открыто: ${link.label}`, "success", 1400);
   } catch (error) {
     console.error(error);
     showStatus("Не удалось открыть", "error", 3200);
-    const fallback = FAILURES[link.type] ?? "Проверь путь или значение ссылки.";
-    showErrorNotification(error, fallback, `Не удалось открыть: ${link.label}`);
+    showErrorNotification(error, failure, `Не удалось открыть: ${link.label}`);
   } finally {
     markOpening(button, false);
     // A disabled button loses the focus.

@@ -1,43 +1,7 @@
-/** What the page says of a link and of where it leads. Files are named as Windows names them, wherever the program runs. */
+/** Short texts for the values of links. Files are named as Windows names them, wherever the program runs. */
 
-import type { LinkRecord } from "../../../model/dashboard.ts";
-import { getExecutablePathFromCommandValue, getUrlObject, stripOuterQuotes } from "../../../model/link-text.ts";
+import { getExecutablePathFromCommandValue, readTypedAddress, stripOuterQuotes } from "../../../model/link-text.ts";
 import { formatCount } from "../../ui/count.ts";
-
-/** The host, the shortened path, the file or the command that the link leads to; empty without a value. */
-export function getLinkSecondaryText({ type, value }: Pick<LinkRecord, "type" | "value">): string {
-  const text = value.trim();
-  switch (type) {
-    case "url":
-      return (URL.canParse(text) && getHost(new URL(text))) || text;
-    case "folder":
-      return compactWindowsPath(text);
-    case "file":
-      return getFileNameFromPath(text);
-    case "command":
-      if (text === "") return "";
-      return /^[a-z]:\\/i.test(text) ? getFileNameFromPath(text) : `Приложение: ${text}`;
-    default:
-      return text;
-  }
-}
-
-/** A name for a link, made from its value; empty when none can be made. */
-export function generateLinkLabel(type: string, value: string): string {
-  const text = stripOuterQuotes(value).trim();
-  const name = getLastPathPart(text);
-  switch (type) {
-    case "url":
-      return getGeneratedLabelFromUrl(text);
-    case "folder":
-      return prettifyGeneratedName(name);
-    case "file":
-    case "command":
-      return prettifyGeneratedName(name.replace(/\.[^/.\\]+$/, ""));
-    default:
-      return "";
-  }
-}
 
 /** "PDF", or "FILE" for a name without a usable extension. */
 export function getFileExtensionBadgeText(value: string): string {
@@ -61,16 +25,21 @@ export function getLinksCountText(count: number): string {
   return formatCount(count, { one: "ссылка", few: "ссылки", many: "ссылок" });
 }
 
+/** "my-site.ru" */
+export function getSiteName(value: string): string {
+  return (URL.canParse(value) && getHost(new URL(value))) || value;
+}
+
 /** "My Site (my-site.ru)" */
-function getGeneratedLabelFromUrl(value: string): string {
-  const url = getUrlObject(value);
+export function nameSite(value: string): string {
+  const url = readTypedAddress(value);
   const host = url ? getHost(url) : "";
   const name = prettifyGeneratedName(host.split(".")[0] ?? "");
   return name ? `${name} (${host})` : host;
 }
 
 /** "my_project-files" as "My Project Files" */
-function prettifyGeneratedName(name: string): string {
+export function prettifyGeneratedName(name: string): string {
   const words = name.trim().replace(/[_-]+/g, " ").replace(/\s+/g, " ");
   return words.replace(/(?:^| )\S/gu, (start) => start.toUpperCase());
 }
@@ -80,16 +49,25 @@ function getHost({ hostname }: URL): string {
 }
 
 /** `C:\Users\me\Projects\Site` as `C:\...\Projects\Site`. */
-function compactWindowsPath(path: string): string {
+export function compactWindowsPath(path: string): string {
   const parts = path.split("\\").filter(Boolean);
   return parts.length > 3 ? `${parts[0]}\\...\\${parts.slice(-2).join("\\")}` : path;
 }
 
-function getFileNameFromPath(value: string): string {
+export function getFileNameFromPath(value: string): string {
   return value.slice(value.lastIndexOf("\\") + 1) || value;
 }
 
+/** The program's file, or the whole command. */
+export function getCommandName(value: string): string {
+  return /^[a-z]:\\/i.test(value) ? getFileNameFromPath(value) : `Приложение: ${value}`;
+}
+
+export function withoutExtension(name: string): string {
+  return name.replace(/\.[^/.\\]+$/, "");
+}
+
 /** The name at the end of a path, whichever way its slashes lean. */
-function getLastPathPart(value: string): string {
+export function getLastPathPart(value: string): string {
   return stripOuterQuotes(value).trim().split(/[\\/]/).filter(Boolean).at(-1) ?? "";
 }

@@ -1,6 +1,6 @@
 import { element } from "../../ui/element.ts";
-import { generateLinkLabel } from "./link-display.ts";
-import { getLinkType } from "./link-types.ts";
+import { readType } from "./link-type-picker.ts";
+import { generateLinkLabel, LINK_TYPES } from "./link-types.ts";
 
 export interface LinkFormField {
   element: HTMLElement;
@@ -32,7 +32,7 @@ export function connectTypeHints(
   { label, hint }: LinkFormField,
 ): void {
   const update = () => {
-    const type = getLinkType(typeSelect.value);
+    const type = LINK_TYPES[readType(typeSelect)];
     label.textContent = type.valueLabel;
     valueInput.placeholder = type.placeholder;
     hint.textContent = type.hint;

@@ -1,14 +1,13 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
-import { getWebAddress, stripOuterQuotes } from "../../../model/link-text.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { createButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { focusField, listenForEnd } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
-import { generateLinkLabel } from "./link-display.ts";
 import { connectAutoLinkLabel, connectTypeHints, createLinkFormField } from "./link-form-fields.ts";
 import { createLinkFormPreview } from "./link-preview.ts";
-import { createLinkTypePicker } from "./link-type-picker.ts";
+import { createLinkTypePicker, readType } from "./link-type-picker.ts";
+import { generateLinkLabel, LINK_TYPES } from "./link-types.ts";
 import { createPathPickerButton } from "./path-picker-button.ts";
 
 export interface LinkFormOptions {
@@ -58,10 +57,10 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
   }
   async function submit(): Promise<void> {
     if (isSaving) return;
-    const type = typeSelect.value;
-    const value = normalizeLinkFormValue(type, valueInput.value);
+    const type = readType(typeSelect);
+    const value = LINK_TYPES[type].read(valueInput.value).trim();
     if (!value) {
-      message.show("!", type === "url" ? "Укажи корректный адрес сайта." : "Укажи путь или команду.", valueInput);
+      message.show("!", LINK_TYPES[type].demand, valueInput);
       return;
     }
     const label = labelInput.value.trim() || generateLinkLabel(type, value).trim();
@@ -152,10 +151,4 @@ function createMessage(inputs: HTMLInputElement[]) {
       line.parentElement?.scrollIntoView({ block: "nearest" });
     },
   };
-}
-
-/** The value as it will be stored; null when it leads nowhere. */
-function normalizeLinkFormValue(type: string, rawValue: string): string | null {
-  const value = stripOuterQuotes(rawValue).trim();
-  return type === "url" ? (getWebAddress(value)?.href ?? null) : value || null;
 }

@@ -1,31 +1,32 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
-import { getExecutablePathFromCommandValue, getWebAddress } from "../../../model/link-text.ts";
 import { element } from "../../ui/element.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { dashboard } from "../state.ts";
 import { hasIcon, loadIcon } from "./icon-loader.ts";
-import { getCommandAppBadgeText, getFileExtensionBadgeText } from "./link-display.ts";
-import { getLinkTypeIcon } from "./link-types.ts";
+import { findLinkType } from "./link-types.ts";
+
+type Target = Pick<LinkRecord, "type" | "value">;
 
 /** The site's or the program's own icon where there is one, else a sign or a badge for the kind of link. */
-export function createLinkIconElement(link: LinkRecord): HTMLElement {
-  if (link.type === "file") return createBadge("file", getFileExtensionBadgeText(link.value));
-  const favicon = getCachedFaviconUrl(link);
-  if (favicon) return createImage(favicon, () => createTypeSign(link.type));
-  const appIcon = getCachedAppIconUrl(link);
-  if (appIcon) return createImage(appIcon, () => createBadge("app", getCommandAppBadgeText(link.value)));
-  return createTypeSign(link.type);
+export function createLinkIconElement(link: Target): HTMLElement {
+  const type = findLinkType(link.type);
+  if (!type?.picture) return createSubstituteIcon(link);
+  const address = type.picture(link.value, dashboard.faviconCacheBust);
+  return address ? createImage(address, () => createSubstituteIcon(link)) : createSign(type.icon);
 }
 
-export function createTypeSign(type: string): HTMLElement {
+/** What needs no picture to be fetched. */
+export function createSubstituteIcon({ type, value }: Target): HTMLElement {
+  const { icon = "🔗", badge } = findLinkType(type) ?? {};
+  if (!badge) return createSign(icon);
+  const title = badge.kind === "file" ? "Тип файла" : null;
+  return element("span", { class: `link-button-icon link-button-${badge.kind}-badge`, title }, badge.text(value));
+}
+
+function createSign(icon: string): HTMLElement {
   const sign = element("span", { class: "link-button-icon", "aria-hidden": true });
-  showIcon(sign, getLinkTypeIcon(type));
+  showIcon(sign, icon);
   return sign;
-}
-
-export function createBadge(kind: "file" | "app", text: string): HTMLElement {
-  const title = kind === "file" ? "Тип файла" : null;
-  return element("span", { class: `link-button-icon link-button-${kind}-badge`, title }, text);
 }
 
 /** Until the image is there, and when there is none, the substitute stands in its place. */
@@ -46,18 +47,4 @@ function createImage(address: string, createSubstitute: () => HTMLElement): HTML
 function createImageBox(address: string): HTMLElement {
   const image = element("img", { src: address, alt: "" });
   return element("span", { class: "link-button-icon link-button-icon-image" }, image);
-}
-
-function getCachedFaviconUrl({ type, value }: LinkRecord): string | null {
-  const address = type === "url" ? getWebAddress(value) : null;
-  if (!address) return null;
-  const query = new URLSearchParams({ url: address.href });
-  if (dashboard.faviconCacheBust) query.set("v", dashboard.faviconCacheBust);
-  return `/api/favicon?${query}`;
-}
-
-/** The server looks the link up by its whole value. */
-function getCachedAppIconUrl({ type, value }: LinkRecord): string | null {
-  if (type !== "command" || !getExecutablePathFromCommandValue(value)) return null;
-  return `/api/app-icon?${new URLSearchParams({ value })}`;
 }

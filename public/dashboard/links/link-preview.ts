@@ -1,13 +1,8 @@
 import { stripOuterQuotes } from "../../../model/link-text.ts";
 import { element } from "../../ui/element.ts";
-import {
-  generateLinkLabel,
-  getCommandAppBadgeText,
-  getFileExtensionBadgeText,
-  getLinkSecondaryText,
-} from "./link-display.ts";
-import { createBadge, createTypeSign } from "./link-icon.ts";
-import { getLinkType } from "./link-types.ts";
+import { createSubstituteIcon } from "./link-icon.ts";
+import { readType } from "./link-type-picker.ts";
+import { generateLinkLabel, getLinkSecondaryText, LINK_TYPES } from "./link-types.ts";
 
 /** Shows the link's button as it will look, while the link is being typed. No icon is fetched for it. */
 export function createLinkFormPreview(
@@ -17,12 +12,12 @@ export function createLinkFormPreview(
 ): HTMLElement {
   const preview = element("div", { class: "link-form-preview" });
   function update(): void {
-    const type = typeSelect.value;
+    const type = readType(typeSelect);
     const value = stripOuterQuotes(valueInput.value).trim();
     const label = labelInput.value.trim() || generateLinkLabel(type, value).trim() || "Название ссылки";
-    const secondaryText = getLinkSecondaryText({ type, value }) || getLinkType(type).description;
+    const secondaryText = getLinkSecondaryText({ type, value }) || LINK_TYPES[type].description;
     preview.replaceChildren(
-      createIcon(type, value),
+      createSubstituteIcon({ type, value }),
       element("span", { class: "link-button-text" }, label),
       element("span", { class: "link-button-secondary" }, secondaryText),
     );
@@ -31,10 +26,4 @@ export function createLinkFormPreview(
   for (const input of [valueInput, labelInput]) input.addEventListener("input", update);
   update();
   return element("div", { class: "field" }, element("span", { class: "field-label" }, "Предпросмотр"), preview);
-}
-
-function createIcon(type: string, value: string): HTMLElement {
-  if (type === "file") return createBadge("file", getFileExtensionBadgeText(value));
-  if (type === "command") return createBadge("app", getCommandAppBadgeText(value));
-  return createTypeSign(type);
 }

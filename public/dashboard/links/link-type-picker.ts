@@ -1,16 +1,18 @@
+import type { LinkType } from "../../../model/dashboard.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { getLinkType, LINK_TYPES } from "./link-types.ts";
+import { findLinkType, LINK_TYPES } from "./link-types.ts";
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /** Four tiles that act as radio buttons. A hidden list holds the chosen type and tells of every change. */
 export function createLinkTypePicker(value: string): { element: HTMLElement; select: HTMLSelectElement } {
-  const options = LINK_TYPES.map((type) => element("option", { value: type.value }, type.label));
+  const types = Object.entries(LINK_TYPES);
+  const options = types.map(([type, { label }]) => element("option", { value: type }, label));
   const select = element("select", { hidden: true }, ...options);
-  select.value = getLinkType(value).value;
-  const buttons = LINK_TYPES.map((type) =>
+  if (findLinkType(value)) select.value = value; // any other text gets the first type
+  const buttons = types.map(([, type]) =>
     createButton(
       "link-type-choice",
       icon(type.icon),
@@ -52,4 +54,9 @@ export function createLinkTypePicker(value: string): { element: HTMLElement; sel
   picker.addEventListener("keydown", chooseByKey);
   const heading = element("span", { class: "field-label", "aria-hidden": true }, title);
   return { element: element("div", { class: "field" }, heading, picker), select };
+}
+
+/** The type that the hidden list holds now. */
+export function readType(select: HTMLSelectElement): LinkType {
+  return select.value as LinkType;
 }

@@ -1,9 +1,10 @@
 import type { LinkType } from "../../../model/dashboard.ts";
 import { createSmallButton, labelButton } from "../../ui/buttons.ts";
 import { icon } from "../../ui/icons.ts";
-import { showErrorNotification } from "../../ui/notifications.ts";
+import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { selectLocalPath } from "../requests.ts";
-import { getLinkType } from "./link-types.ts";
+import { readType } from "./link-type-picker.ts";
+import { LINK_TYPES } from "./link-types.ts";
 
 /** Fills the value with a path that the user picks in the system's own window. */
 export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput: HTMLInputElement): HTMLButtonElement {
@@ -11,7 +12,7 @@ export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput
   let isPicking = false;
 
   function update(): void {
-    const { pick, valueLabel, icon: sign } = getLinkType(typeSelect.value);
+    const { pick, valueLabel, icon: sign } = LINK_TYPES[readType(typeSelect)];
     button.hidden = !pick;
     button.disabled = isPicking;
     if (!pick) return;
@@ -27,11 +28,16 @@ export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput
   }
 
   async function pickPath(): Promise<void> {
+    const type = readType(typeSelect);
+    const replaced = valueInput.value;
     isPicking = true;
     update();
     try {
-      const path = await selectLocalPath(typeSelect.value as Exclude<LinkType, "url">);
-      if (path) {
+      const path = await selectLocalPath(type as Exclude<LinkType, "url">);
+      if (path && (valueInput.value !== replaced || readType(typeSelect) !== type)) {
+        // The user went on typing meanwhile.
+        showNotification({ title: "Выбранный путь не вставлен", message: path, duration: 0 });
+      } else if (path) {
         valueInput.value = path;
         valueInput.dispatchEvent(new Event("input"));
       }

@@ -1,11 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import {
-  generateLinkLabel,
-  getCommandAppBadgeText,
-  getFileExtensionBadgeText,
-  getLinkSecondaryText,
-} from "../../../public/dashboard/links/link-display.ts";
+import { getCommandAppBadgeText, getFileExtensionBadgeText } from "../../../public/dashboard/links/link-display.ts";
+import { generateLinkLabel, getLinkSecondaryText, LINK_TYPES } from "../../../public/dashboard/links/link-types.ts";
 
 test("a label is proposed from an address or a path", () => {
   const cases = [
@@ -44,4 +40,20 @@ test("a badge names the kind of file", () => {
   assert.deepEqual(files, ["TXT", "GZ", "SQLIT", "FILE", "ENV", "FILE"]);
   const commands = ['"C:\\a b\\x.exe" notes.txt', "C:\\x.lnk", "notepad"].map(getCommandAppBadgeText);
   assert.deepEqual(commands, ["EXE", "LNK", "APP"]);
+});
+
+test("only what can be a site's address becomes one", () => {
+  const cases = [
+    ["www.My-Site.ru", "https://www.my-site.ru/"],
+    ["localhost:3000/a", "https://localhost:3000/a"],
+    ["http://nas/photos", "http://nas/photos"],
+    ["C:\\Users\\Иван\\Мои документы", ""],
+    ['"D:\\site.ru"', ""],
+    ["\\\\server.local\\share", ""],
+    ["/home/ivan.old/site", ""],
+    ["mailto:ivan@example.ru", ""],
+    ["ftp://example.ru", ""],
+    ["заметки", ""],
+  ] as const;
+  for (const [typed, stored] of cases) assert.equal(LINK_TYPES.url.read(typed), stored, typed);
 });
