@@ -3,6 +3,8 @@
  * times are in milliseconds.
  */
 
+import { MAX_TITLE_LENGTH } from "../tasks/forms.ts";
+
 const KIB = 1024;
 const MIB = 1024 * KIB;
 
@@ -41,7 +43,7 @@ export const AI_BRIDGE_PROMPT_LIMITS = Object.freeze({
   maxTaskCount: 50,
   maxStatuses: 100,
   maxPriorities: 4,
-  maxTaskTitleLength: 200,
+  maxTaskTitleLength: MAX_TITLE_LENGTH,
   maxTaskDescriptionLength: 4000,
   maxClientKeyLength: 80,
   defaultCardCount: 3,
@@ -52,14 +54,17 @@ export const AI_BRIDGE_PROMPT_LIMITS = Object.freeze({
   maxCardTitleLength: 200,
   maxCardIconLength: 16,
   maxLinkTitleLength: 200,
-  maxUrlAttachmentTitleLength: 200,
+  maxUrlAttachmentTitleLength: MAX_TITLE_LENGTH,
   maxUrlLength: 512,
   softPromptCharacters: 64_000,
   hardPromptCharacters: 128_000,
   hardPromptBytes: 384 * KIB,
 });
 
-/** The import of tasks. */
+const { maxTaskCount, maxCardCount, maxLinksPerCard, maxTotalCardLinks } = AI_BRIDGE_PROMPT_LIMITS;
+const { maxCardTitleLength, maxCardIconLength, maxLinkTitleLength } = AI_BRIDGE_PROMPT_LIMITS;
+
+/** The import of tasks. It takes whatever a prompt may ask for. */
 export const AI_BRIDGE_IMPORT_LIMITS = Object.freeze({
   /** Of the JSON body of any AI bridge request. */
   maxRouteBodyBytes: 2304 * KIB,
@@ -67,8 +72,8 @@ export const AI_BRIDGE_IMPORT_LIMITS = Object.freeze({
   maxJsonDepth: 8,
   maxParsedNodes: 12_000,
   maxObjectKeys: 6000,
-  maxTasks: 50,
-  maxTaskDecisions: 50,
+  maxTasks: maxTaskCount,
+  maxTaskDecisions: maxTaskCount,
   maxUrlAttachmentsPerTask: 20,
   maxTotalUrlAttachments: 1000,
   maxValidationErrors: 500,
@@ -81,21 +86,21 @@ export const AI_BRIDGE_IMPORT_LIMITS = Object.freeze({
   previewTtlMs: 10 * 60 * 1000,
 });
 
-/** The import of cards, and what is remembered of their prompts. */
+/** The import of cards, which takes whatever a prompt may ask for, and what is remembered of their prompts. */
 export const AI_BRIDGE_CARDS_IMPORT_LIMITS = Object.freeze({
   maxJsonTextBytes: 512 * KIB,
   maxJsonDepth: 8,
   maxParsedNodes: 5000,
   maxObjectKeys: 2500,
-  maxCards: 60,
+  maxCards: maxCardCount,
   maxIncludedCards: 3,
-  maxLinksPerCard: 50,
-  maxTotalLinks: 300,
-  maxCardTitleLength: 200,
-  maxCardIconLength: 16,
-  maxLinkTitleLength: 200,
+  maxLinksPerCard,
+  maxTotalLinks: maxTotalCardLinks,
+  maxCardTitleLength,
+  maxCardIconLength,
+  maxLinkTitleLength,
   maxValidationIssues: 500,
-  maxMappings: 60,
+  maxMappings: maxCardCount,
   maxRegistryEntryBytes: 768 * KIB,
   maxRegistryTotalBytes: 16 * MIB,
   maxActivePreviews: 100,

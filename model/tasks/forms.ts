@@ -1,9 +1,12 @@
-/** The forms of identifiers, dates and timestamps in the task file. */
+/** The forms of identifiers, titles, dates and timestamps in the task file. */
 
 export const TASK_ID_PATTERN = /^task_[0-9a-f]{32}$/;
 export const ATTACHMENT_ID_PATTERN = /^attachment_[0-9a-f]{32}$/;
 export const STATUS_ID_PATTERN = /^status_[a-z0-9_]+$/;
 export const SYSTEM_KEY_PATTERN = /^[a-z0-9_]+$/;
+
+/** Characters of a task's title, which forms also hold the titles of attachments to. */
+export const MAX_TITLE_LENGTH = 200;
 
 /** "YYYY-MM-DD" naming a real day from the year 100 on. */
 export function isValidDateOnly(value: unknown): value is string {

@@ -3,7 +3,13 @@
 import { isValidCardId } from "../dashboard.ts";
 import { isPlainObject } from "../json.ts";
 import { findDatesOutOfOrder } from "./dates.ts";
-import { ATTACHMENT_ID_PATTERN, isValidDateOnly, isValidIsoTimestamp, TASK_ID_PATTERN } from "./forms.ts";
+import {
+  ATTACHMENT_ID_PATTERN,
+  isValidDateOnly,
+  isValidIsoTimestamp,
+  MAX_TITLE_LENGTH,
+  TASK_ID_PATTERN,
+} from "./forms.ts";
 import { getMaxTaskNumber } from "./selectors.ts";
 import {
   ATTACHMENT_TYPES,
@@ -50,7 +56,7 @@ export function validateTasks(state: TaskState, statuses: Map<string, StatusReco
 
 function validateFields(task: TaskRecord, statuses: Map<string, StatusRecord>): void {
   const { id: taskId, title, statusId, priority, dates, rank, previousStatusId } = task;
-  if (typeof title !== "string" || title === "" || title.length > 200) {
+  if (typeof title !== "string" || title === "" || title.length > MAX_TITLE_LENGTH) {
     refuse("TASK_TITLE_INVALID", `Task ${taskId} содержит некорректный title.`, { taskId });
   }
   if (typeof task.description !== "string") {

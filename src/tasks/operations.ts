@@ -8,6 +8,7 @@ import type {
 } from "../../model/tasks/api.ts";
 import { buildWidgetSummary } from "../../model/tasks/attention.ts";
 import { toLocalDateOnly } from "../../model/tasks/dates.ts";
+import { MAX_TITLE_LENGTH } from "../../model/tasks/forms.ts";
 import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../model/tasks/moves.ts";
 import { getEndRank } from "../../model/tasks/order.ts";
 import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../model/tasks/state.ts";
@@ -159,7 +160,7 @@ export function createTasksService({
       return runMutation(expectedRevision, "task_create", (state, { config }) => {
         const { description: text = "", statusId: givenStatusId = state.settings.defaultStatusId } = payload;
         const timestamp = nowIso(now);
-        const title = requireString(payload.title, "title", { required: true, maxLength: 200 });
+        const title = requireString(payload.title, "title", { required: true, maxLength: MAX_TITLE_LENGTH });
         const description = requireString(text, "description");
         const statusId = requireString(givenStatusId, "statusId", { required: true });
         const status = assertEnabledTargetStatus(state, statusId);
@@ -209,7 +210,7 @@ export function createTasksService({
         const task = getTaskOrThrow(state, taskId);
         const timestamp = nowIso(now);
         if (patch.title !== undefined)
-          task.title = requireString(patch.title, "title", { required: true, maxLength: 200 });
+          task.title = requireString(patch.title, "title", { required: true, maxLength: MAX_TITLE_LENGTH });
         if (patch.description !== undefined) task.description = requireString(patch.description, "description");
         task.priority = normalizePriority(patch.priority, task.priority);
         if (patch.projectIds !== undefined) {

@@ -1,4 +1,5 @@
 import { isSameJson } from "../../../model/json.ts";
+import { MAX_TITLE_LENGTH } from "../../../model/tasks/forms.ts";
 import { labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
@@ -7,7 +8,7 @@ import { createRows, type Row } from "../../ui/rows.ts";
 import { ATTACHMENTS } from "./choices.ts";
 import { createAction, createInput, createSection, showText } from "./controls.ts";
 import { type AttachmentDraft, serializeAttachment } from "./draft.ts";
-import { isSafeHttpUrl, MAX_TITLE_LENGTH } from "./validate-draft.ts";
+import { isSafeHttpUrl } from "./validate-draft.ts";
 import type { DetailsView, Section } from "./view.ts";
 
 interface ShownAttachment {

@@ -1,7 +1,7 @@
+import { MAX_TITLE_LENGTH } from "../../../model/tasks/forms.ts";
 import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
 import { createInput, showText } from "./controls.ts";
-import { MAX_TITLE_LENGTH } from "./validate-draft.ts";
 import type { Section } from "./view.ts";
 
 export function createTextFields(): Section {

@@ -1,9 +1,8 @@
 import { findDatesOutOfOrder } from "../../../model/tasks/dates.ts";
+import { MAX_TITLE_LENGTH } from "../../../model/tasks/forms.ts";
 import { DATE_FIELDS, type DateField } from "../../../model/tasks/state.ts";
 import { ATTACHMENTS } from "./choices.ts";
 import type { AttachmentDraft, TaskDraft } from "./draft.ts";
-
-export const MAX_TITLE_LENGTH = 200;
 
 export interface DraftProblem {
   message: string;
@@ -20,7 +19,7 @@ export function findProblem(draft: TaskDraft): DraftProblem | null {
   const title = draft.title.trim();
   if (title === "") return { message: "Введите название Task.", field: "title" };
   if (title.length > MAX_TITLE_LENGTH) {
-    return { message: "Название Task не должно быть длиннее 200 символов.", field: "title" };
+    return { message: `Название Task не должно быть длиннее ${MAX_TITLE_LENGTH} символов.`, field: "title" };
   }
   return findDateProblem(draft.dates) ?? draft.attachments.map(findAttachmentProblem).find(Boolean) ?? null;
 }
@@ -46,7 +45,7 @@ function findAttachmentProblem({ draftKey, type, title, target }: AttachmentDraf
   const { label } = ATTACHMENTS[type];
   if (target.trim() === "") return { message: `${label}: укажите target.`, field: "attachmentTarget", draftKey };
   if (title.trim().length > MAX_TITLE_LENGTH) {
-    const message = `${label}: название не должно быть длиннее 200 символов.`;
+    const message = `${label}: название не должно быть длиннее ${MAX_TITLE_LENGTH} символов.`;
     return { message, field: "attachmentTitle", draftKey };
   }
   if (type === "url" && !isSafeHttpUrl(target)) {
