@@ -21,7 +21,7 @@ const page = createPage();
 Object.assign(globalThis, {
   TamselSharedHeader: headerKit,
   TamselRuntime: page.runtime,
-  TamselTasks: Object.assign(page.tasks, { TasksApiError }),
+  TamselTasks: Object.assign(page.tasks, { TasksApiError, api: page.api }),
   TamselAiBridge: Object.assign(page.aiBridge, { AiBridgeApiError }),
   TamselRecovery: page.recovery,
   TamselOnboarding: page.tours,

@@ -1,7 +1,7 @@
 /** Joins the screens with the runtime: what is shown, loaded and left in each mode of the server. */
 
 import type { HealthReport } from "../model/health.ts";
-import { type AiBridge, createAiBridge } from "./ai-bridge/bridge.ts";
+import { createAiBridge } from "./ai-bridge/bridge.ts";
 import { catchUp } from "./dashboard/catch-up.ts";
 import {
   announceDashboard,
@@ -15,11 +15,13 @@ import { hasUnsavedChange, saveLeftovers, saveQueue } from "./dashboard/saving.t
 import { TOURS } from "./onboarding/catalogue/catalogue.ts";
 import { createDefaultApi } from "./onboarding/tours.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
+import { createRecoveryApi } from "./recovery/requests.ts";
 import { createClient } from "./requests.ts";
 import { createCapabilities } from "./runtime/capabilities.ts";
 import { showRuntimePanel } from "./runtime/panel.ts";
+import { createHealthRequest } from "./runtime/requests.ts";
 import { createRuntime, type RestoreResult } from "./runtime/runtime.ts";
-import { createTasksApi } from "./tasks/requests.ts";
+import { createTasksApi, TASK_API } from "./tasks/requests.ts";
 import { createTracker } from "./tasks/tracker.ts";
 import { clearFatalError } from "./ui/fatal-error.ts";
 import { hideScreen, isScreenShown, showScreen } from "./ui/screens.ts";
@@ -28,23 +30,25 @@ const RESTORING = "recovery_operation_running";
 const RESTORE_CHECK_MS = 2000;
 
 /** Makes every part of the page, each with those that it calls. Nothing is shown before `start`. */
-export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: RecoveryCenter; start(): Promise<void> } {
+export function createPage() {
   const capabilities = createCapabilities();
   const client = createClient({ reportRefusal: (error) => runtime.handleApiError(error) });
-  const api = createTasksApi(client);
+  const getHealth = createHealthRequest(client, TASK_API);
+  const tasksApi = createTasksApi(client);
+  const recoveryApi = createRecoveryApi(client);
   const runtime = createRuntime({
     capabilities,
-    getHealth: api.getHealth,
+    getHealth,
     // An open recovery center says itself what it waits for and what went wrong.
     showPanel: (panel) => showRuntimePanel(recovery.isOpen() ? null : panel, () => recovery.open()),
     wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
   const tours = createDefaultApi();
   for (const tour of TOURS) tours.registerTour(tour);
-  const tasks = createTracker({ api, capabilities, runtime, tours });
+  const tasks = createTracker({ api: tasksApi, capabilities, runtime, tours });
   const unsaved = { hasUnsavedChange, saveLeftovers };
   const recovery = createRecoveryCenter({
-    ...{ api, runtime, capabilities, tours, ...unsaved },
+    ...{ api: recoveryApi, runtime, capabilities, tours, ...unsaved },
     afterClose: returnToDashboard,
   });
   const aiBridge = createAiBridge({
@@ -57,8 +61,9 @@ export function createPage(): Neighbours & { aiBridge: AiBridge; recovery: Recov
     openRecovery: (opener) => void recovery.open(opener),
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });
-  const page = { client, runtime, capabilities, tours, tasks, aiBridge, recovery };
-  return { ...page, start: () => startPage(page) };
+  const page = { client, getHealth, runtime, capabilities, tours, tasks, aiBridge, recovery };
+  const api = Object.freeze({ getHealth, ...recoveryApi, ...tasksApi });
+  return { ...page, api, start: () => startPage(page) };
 
   /** Somebody else may have changed the data meanwhile, and a check that failed has left the page without a screen. */
   function returnToDashboard(): void {

@@ -12,11 +12,11 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
  * under way here; a save then finds out by itself. A failure is no news: the next request tells it.
  */
 export async function catchUp(): Promise<void> {
-  const { runtime, tasks } = page;
+  const { runtime } = page;
   const { phase, health: known } = runtime.getState();
   if (phase !== "ready" || !known || isUnderWay() || !saveQueue.isSettled()) return;
   try {
-    const health = await tasks.api.getHealth();
+    const health = await page.getHealth();
     const { mode, startedAt, gateVersion } = health;
     if (mode !== known.mode || startedAt !== known.startedAt || gateVersion !== known.gateVersion) {
       await runtime.transitionToHealth(health, { reason: "page-visible" });

@@ -3,12 +3,14 @@ import type { Tours } from "../onboarding/tours.ts";
 import type { RecoveryCenter } from "../recovery/center.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
+import type { GetHealth } from "../runtime/requests.ts";
 import type { Runtime } from "../runtime/runtime.ts";
 import type { Tracker } from "../tasks/tracker.ts";
 
 /** What the dashboard calls of the rest of the page. */
 export interface Neighbours {
   client: Client;
+  getHealth: GetHealth;
   runtime: Runtime;
   capabilities: Capabilities;
   tasks: TaskScreens;
@@ -17,7 +19,7 @@ export interface Neighbours {
   tours: Tours;
 }
 
-export type TaskScreens = Pick<Tracker, "api" | "store" | "projectLifecycle" | "createWidgetSlot">;
+export type TaskScreens = Pick<Tracker, "store" | "projectLifecycle" | "createWidgetSlot">;
 
 export let page: Neighbours;
 

@@ -4,13 +4,13 @@ import type { HealthReport } from "../../model/health.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "../tasks/requests.ts";
 import { focusLater } from "../ui/focus-later.ts";
 import { closeScreen, hideScreen, screenElement, showScreen } from "../ui/screens.ts";
 import type { RecoveryAction } from "./actions.ts";
 import { buildLegacyOptions, NO_DECISION } from "./decisions.ts";
 import { createLoading } from "./loading.ts";
 import { createRecoveryTours } from "./recovery-tours.ts";
+import type { RecoveryApi } from "./requests.ts";
 import { createRestore } from "./restore.ts";
 import { ALL_SOURCES, RECOMMENDED_FILTERS, type SourceFilters } from "./source-list.ts";
 import { canLeave, createInitialState, dropPreview, hasCapability, isOutcomeUnknown, PAGE_SIZE } from "./state.ts";
@@ -18,7 +18,7 @@ import { closeConfirmation } from "./steps/confirmation.ts";
 import { createRecoveryView } from "./view.ts";
 
 export interface RecoveryNeighbours {
-  api: TasksApi;
+  api: RecoveryApi;
   runtime: Runtime;
   capabilities: Capabilities;
   tours: Tours;

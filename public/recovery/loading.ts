@@ -1,8 +1,8 @@
 import type { RecoveryOverview } from "../../model/recovery.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import type { TasksApi } from "../tasks/requests.ts";
 import type { LegacyOptions } from "./decisions.ts";
 import type { RecoveryTours } from "./recovery-tours.ts";
+import type { RecoveryApi } from "./requests.ts";
 import {
   dropPreview,
   hasCapability,
@@ -27,7 +27,7 @@ export interface LoadingSurroundings {
   view: RecoveryView;
   tours: RecoveryTours;
   runtime: Runtime;
-  api: Pick<TasksApi, "getRecoveryOverview" | "getRecoveryCatalog" | "previewRecovery">;
+  api: Pick<RecoveryApi, "getRecoveryOverview" | "getRecoveryCatalog" | "previewRecovery">;
   saveLeftovers(): Promise<void>;
 }
 

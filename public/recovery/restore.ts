@@ -1,7 +1,6 @@
 import type { RecoveryApplyResult } from "../../model/recovery.ts";
 import type { Runtime } from "../runtime/runtime.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
-import type { TasksApi } from "../tasks/requests.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
 import { type Notification, showNotification } from "../ui/notifications.ts";
 import type { Loading } from "./loading.ts";
@@ -14,6 +13,7 @@ import {
   UNKNOWN,
 } from "./notices.ts";
 import type { RecoveryTours } from "./recovery-tours.ts";
+import type { RecoveryApi } from "./requests.ts";
 import { type AppliedRestore, canApply, dropPreview, type RecoveryState } from "./state.ts";
 import { askToRestore } from "./steps/confirmation.ts";
 import type { RecoveryView } from "./view.ts";
@@ -24,7 +24,7 @@ export interface RestoreSurroundings {
   tours: RecoveryTours;
   loading: Loading;
   runtime: Runtime;
-  api: Pick<TasksApi, "applyRecovery">;
+  api: Pick<RecoveryApi, "applyRecovery">;
   hasUnsavedChange(): boolean;
 }
 

@@ -1,22 +1,14 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { HealthReport } from "../../model/health.ts";
 import { isPlainObject } from "../../model/json.ts";
-import type {
-  RecoveryApplyResult,
-  RecoveryCatalog,
-  RecoveryOverview,
-  RecoveryPreview,
-  RecoveryPreviewRequest,
-} from "../../model/recovery.ts";
 import type * as Api from "../../model/tasks/api.ts";
-import { type Client, createRefusal, type RouteFamily, readJson } from "../requests.ts";
+import { type Client, type RouteFamily, readJson } from "../requests.ts";
 import { TasksApiError } from "./api-error.ts";
 
 type Method = "POST" | "PATCH" | "DELETE";
 
 export type TasksApi = ReturnType<typeof createTasksApi>;
 
-const TASK_API: RouteFamily = {
+export const TASK_API: RouteFamily = {
   createError: (message, options) => new TasksApiError(message, options),
   code: "TASK_API",
   name: "Task API",
@@ -27,10 +19,7 @@ const TASK_API: RouteFamily = {
   },
 };
 
-/**
- * The requests of the task screens, and with them the health request of the start, those of the recovery center and the
- * path picker. One call is one request; what fails, fails with a `TasksApiError`.
- */
+/** The requests of the task screens. One call is one request; what fails, fails with a `TasksApiError`. */
 export function createTasksApi(client: Client) {
   const request = <Data>(path: string, method: Method | "GET" = "GET", body?: unknown): Promise<Data> =>
     client.request<Data>(TASK_API, path, { method, body });
@@ -54,32 +43,7 @@ export function createTasksApi(client: Client) {
   const statusPath = (statusId: string) => `/api/tasks/statuses/${encodeURIComponent(statusId)}`;
 
   return Object.freeze({
-    /** What the server says of itself; the runtime follows it, so a failure is not reported there. */
-    async getHealth(): Promise<HealthReport> {
-      const unreachable = "Не удалось получить актуальное состояние запуска.";
-      const response = await client.exchange(named(TASK_API, "HEALTH_API", unreachable), "/api/health");
-      const health = await readJson(TASK_API, response);
-      if (!response.ok) throw createRefusal(TASK_API, response, health);
-      if (!isHealthReport(health)) {
-        throw new TasksApiError("Health API вернул неполный контракт запуска.", {
-          code: "HEALTH_API_RESPONSE_INVALID",
-          status: response.status,
-        });
-      }
-      return health;
-    },
-
     getState: () => request<Api.PublicTaskState>("/api/tasks/state"),
-
-    getRecoveryOverview: () => request<RecoveryOverview>("/api/recovery/overview"),
-    getRecoveryCatalog: () => request<RecoveryCatalog>("/api/recovery/snapshots"),
-    previewRecovery: (sourceId: string, legacyOptions: RecoveryPreviewRequest["legacyOptions"] | null = null) =>
-      request<RecoveryPreview>("/api/recovery/preview", "POST", {
-        sourceId,
-        ...(legacyOptions ? { legacyOptions } : {}),
-      }),
-    applyRecovery: (sourceId: string, previewToken: string) =>
-      request<RecoveryApplyResult>("/api/recovery/apply", "POST", { sourceId, previewToken }),
 
     previewProjectLifecycle: (operation: Api.LifecycleOperation) =>
       request<Api.LifecyclePreview>("/api/tasks/project-lifecycle/preview", "POST", { operation }),
@@ -104,7 +68,8 @@ export function createTasksApi(client: Client) {
 
     /** Lets the user pick a path in the system's own window; empty when nothing was picked. */
     async selectLocalPath(type: "file" | "folder"): Promise<{ path: string }> {
-      const picker = named(TASK_API, "TASK_ATTACHMENT_PICKER", "Не удалось открыть системное окно Windows.");
+      const texts = { ...TASK_API.texts, unreachable: "Не удалось открыть системное окно Windows." };
+      const picker = { ...TASK_API, code: "TASK_ATTACHMENT_PICKER", texts };
       const response = await client.exchange(picker, "/api/dialog/select", { method: "POST", body: { type } });
       const read = await readJson(TASK_API, response);
       const answer = isPlainObject(read) ? read : {};
@@ -144,18 +109,4 @@ export function createTasksApi(client: Client) {
     deleteTask: (taskId: string, expectedRevision: number) =>
       mutationRequest<Api.TaskDeleted>(taskPath(taskId), "DELETE", expectedRevision),
   });
-}
-
-/** The same routes under the name of the one request that can't reach the server. */
-function named(family: RouteFamily, code: string, unreachable: string): RouteFamily {
-  return { ...family, code, texts: { ...family.texts, unreachable } };
-}
-
-function isHealthReport(value: unknown): value is HealthReport {
-  return (
-    isPlainObject(value) &&
-    ["starting", "normal", "recovery"].includes(String(value.mode)) &&
-    typeof value.capabilities === "object" &&
-    value.capabilities !== null
-  );
 }

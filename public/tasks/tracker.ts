@@ -120,7 +120,6 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   watchLocalDay(draw);
 
   return {
-    api,
     store,
     filters,
     dialogs: { choose, confirm, notify, close: closeDialog },

@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
+import type { RecoveryApi } from "../../../public/recovery/requests.ts";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
 import { openDashboard } from "./dashboard.ts";
 
-declare const TamselTasks: TaskScreens;
+declare const TamselTasks: TaskScreens & { api: RecoveryApi };
 declare const TamselRuntime: Runtime;
 
 const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));

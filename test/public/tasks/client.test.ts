@@ -1,13 +1,20 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createClient } from "../../../public/requests.ts";
+import { createRecoveryApi } from "../../../public/recovery/requests.ts";
+import { type ClientSurroundings, createClient } from "../../../public/requests.ts";
+import { createHealthRequest } from "../../../public/runtime/requests.ts";
 import { TasksApiError } from "../../../public/tasks/api-error.ts";
-import { createTasksApi } from "../../../public/tasks/requests.ts";
+import { createTasksApi, TASK_API } from "../../../public/tasks/requests.ts";
 import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store/store.ts";
 import type { PageApiError } from "../../../public/ui/api-error.ts";
 
 const reported: unknown[] = [];
 const reportRefusal = ({ code }: PageApiError) => void reported.push(code);
+
+function createApi(send: ClientSurroundings["send"] & {}) {
+  const client = createClient({ reportRefusal, send });
+  return { getHealth: createHealthRequest(client, TASK_API), ...createRecoveryApi(client), ...createTasksApi(client) };
+}
 
 /** An API whose server gives one answer and remembers what it was asked. */
 function openApi(status: number, body: unknown, contentType = "application/json; charset=utf-8") {
@@ -17,8 +24,7 @@ function openApi(status: number, body: unknown, contentType = "application/json;
     const text = typeof body === "string" ? body : JSON.stringify(body);
     return new Response(text, { status, headers: { "Content-Type": contentType } });
   };
-  const api = createTasksApi(createClient({ reportRefusal, send }));
-  return { api, requests };
+  return { api: createApi(send), requests };
 }
 
 test("a change carries the revision that it was built on", async () => {
@@ -56,9 +62,7 @@ test("every failure says what happened, and refusals reach the runtime", async (
   }
   assert.deepEqual(reported, ["TASK_API_REQUEST_FAILED", "RECOVERY_GATE_BLOCKED", "RECOVERY_GATE_BLOCKED"]);
 
-  const offline = createTasksApi(
-    createClient({ reportRefusal, send: () => Promise.reject(new TypeError("Failed to fetch")) }),
-  );
+  const offline = createApi(() => Promise.reject(new TypeError("Failed to fetch")));
   await assert.rejects(offline.getState(), { code: "TASK_API_NETWORK_ERROR", status: 0 });
   await assert.rejects(offline.getHealth(), { code: "HEALTH_API_NETWORK_ERROR" });
 });

@@ -1,0 +1,32 @@
+import type { HealthReport } from "../../model/health.ts";
+import { isPlainObject } from "../../model/json.ts";
+import { type Client, createRefusal, type RouteFamily, readJson } from "../requests.ts";
+
+export type GetHealth = () => Promise<HealthReport>;
+
+/** Asks what the server says of itself. The runtime follows the answer, so a failure is not reported to it. */
+export function createHealthRequest(client: Client, family: RouteFamily): GetHealth {
+  const unreachable = "Не удалось получить актуальное состояние запуска.";
+  const route = { ...family, code: "HEALTH_API", texts: { ...family.texts, unreachable } };
+  return async () => {
+    const response = await client.exchange(route, "/api/health");
+    const health = await readJson(family, response);
+    if (!response.ok) throw createRefusal(family, response, health);
+    if (!isHealthReport(health)) {
+      throw family.createError("Health API вернул неполный контракт запуска.", {
+        code: "HEALTH_API_RESPONSE_INVALID",
+        status: response.status,
+      });
+    }
+    return health;
+  };
+}
+
+function isHealthReport(value: unknown): value is HealthReport {
+  return (
+    isPlainObject(value) &&
+    ["starting", "normal", "recovery"].includes(String(value.mode)) &&
+    typeof value.capabilities === "object" &&
+    value.capabilities !== null
+  );
+}
