@@ -184,7 +184,8 @@ export interface TargetCatalog {
     icon: string;
     /** The one that the dashboard shows. */
     current: boolean;
-    slots: CardSlotSummary[];
+    /** The checksum tells whether still the same card stands there, with all that it holds. */
+    slots: (CardSlotSummary & { cardChecksum: string })[];
   }[];
 }
 
