@@ -58,7 +58,7 @@ function storeLinks(...links: { type: string; value: string }[]): void {
 test("only what stands in the dashboard opens", async (context) => {
   const marker = path.join(folder, "opened");
   // An answer that waited for its end would tell of a failure.
-  const stays = `${process.execPath} -e "setTimeout(() => process.exit(1), 60000)"`;
+  const stays = `"${process.execPath}" -e "setTimeout(() => process.exit(1), 60000)"`;
   storeLinks(
     { type: "command", value: `echo 1 > "${marker}"` },
     { type: "command", value: "exit 3" },

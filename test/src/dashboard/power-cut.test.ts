@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import path from "node:path";
 import { test } from "node:test";
 import { initializeStableCardIds } from "../../../src/dashboard/card-id-startup.ts";
 import { listLegacyConfigHistory } from "../../../src/dashboard/history.ts";
@@ -8,7 +9,7 @@ import { findProtectedMigrationSnapshot } from "../../../src/storage/snapshots.t
 import { checkPowerCuts } from "../storage/power-cut.ts";
 
 const dataFolder = "/data";
-const configPath = "/data/config.json";
+const configPath = path.normalize("/data/config.json");
 const readConfig = () => readJsonFile(configPath).value as { appTitle: number };
 
 test("a cut power keeps every confirmed save, and a copy of what each one replaced", async () => {

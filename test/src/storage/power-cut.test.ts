@@ -12,8 +12,8 @@ import {
 import { checkPowerCuts, type PowerCutTrial } from "./power-cut.ts";
 
 const dataFolder = "/data";
-const configPath = "/data/config.json";
-const tasksPath = "/data/tasks.json";
+const configPath = path.normalize("/data/config.json");
+const tasksPath = path.normalize("/data/tasks.json");
 
 /** Both files hold a version, and the two must agree after every start. */
 const pairTrial: Omit<PowerCutTrial<number>, "change"> = {

@@ -155,7 +155,7 @@ test("nobody waits for a snapshot that another program holds", () => {
 test("a snapshot that may not be looked into hides no other", () => {
   const [closed, open] = [1, 2].map((day) => createOn(day)) as [string, string];
   const close = ({ stat, read }: Disk) => ({
-    stat: (target: string) => (target.startsWith(`${closed}/`) ? fail("EACCES") : stat(target)),
+    stat: (target: string) => (target.startsWith(closed + path.sep) ? fail("EACCES") : stat(target)),
     read: (file: string) => (file.startsWith(closed) ? fail("EACCES") : read(file)),
   });
   const listed = onDisk(close, () => listUnifiedSnapshots({ dataFolder }));

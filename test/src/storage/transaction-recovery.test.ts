@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import path from "node:path";
 import { beforeEach, test } from "node:test";
 import { errorMessage } from "../../../model/coded-error.ts";
 import {
@@ -21,7 +22,7 @@ import {
 import { createMemoryDisk, type MemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
-const journalPath = "/data/transactions/txn_1/transaction.json";
+const journalPath = path.normalize("/data/transactions/txn_1/transaction.json");
 
 /** What a file holds: one of the transaction's two texts, something else, or nothing (null). */
 const texts = { previous: '"previous"', next: '"next"', newer: '"newer"', unfit: '"unfit"', broken: "{" };
@@ -121,7 +122,7 @@ test("a restore goes on over the damaged file that it set out to replace, and ov
   assert.equal(readTextIfExists("/data/config.json"), texts.next);
 });
 
-const transactionFolder = "/data/transactions/txn_1";
+const transactionFolder = path.normalize("/data/transactions/txn_1");
 const refusals: Record<string, { prepare: () => void; message: string; details: object }> = {
   "a changed configuration": {
     prepare() {
@@ -238,7 +239,7 @@ test("folders are taken in the order of their names, up to the first that can't 
   writeTextAtomic("/data/transactions/b/unknown.json", "");
   writeTextAtomic("/data/transactions/c/config.next.json", "");
   writeTextAtomic("/data/transactions/stray.txt", "");
-  assert.throws(recover, { details: { transactionFolder: "/data/transactions/b" } });
+  assert.throws(recover, { details: { transactionFolder: path.normalize("/data/transactions/b") } });
   const names = disk.list("/data/transactions").map(({ name }) => name);
   assert.deepEqual(names.sort(), ["b", "c", "stray.txt"]);
 });

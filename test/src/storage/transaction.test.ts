@@ -8,8 +8,8 @@ import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from ".
 import { createMemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
-const configPath = "/data/config.json";
-const tasksPath = "/data/tasks.json";
+const configPath = path.normalize("/data/config.json");
+const tasksPath = path.normalize("/data/tasks.json");
 
 beforeEach(() => {
   replaceDisk(createMemoryDisk());

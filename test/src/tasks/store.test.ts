@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { cloneJson } from "../../../model/json.ts";
 import { normalizeTask } from "../../../model/tasks/normalize.ts";
@@ -17,8 +18,8 @@ import type { StoreMutationOptions } from "../../../src/tasks/task-change.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
 
 const dataFolder = "/data";
-const configPath = "/data/config.json";
-const tasksPath = "/data/tasks.json";
+const configPath = path.normalize("/data/config.json");
+const tasksPath = path.normalize("/data/tasks.json");
 const configText = serializeJson(createInitialConfig({}));
 let restoreDisk: () => void;
 

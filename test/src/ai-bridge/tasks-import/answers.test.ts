@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import type { TaskImportPreview } from "../../../../model/ai-bridge/imports.ts";
 import { createInitialConfig } from "../../../../src/dashboard/complete-config.ts";
@@ -197,7 +198,7 @@ test("a failure before the write leaves the preview usable, an unclear write sto
     ...real,
     rename(from, to) {
       real.rename(from, to);
-      if (to !== "/data/tasks.json") return;
+      if (to !== path.normalize("/data/tasks.json")) return;
       real.remove(to);
       full();
     },
