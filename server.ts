@@ -1,16 +1,18 @@
 import fs from "node:fs";
 import { createServer, type RequestListener, type Server } from "node:http";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { errorCode } from "./model/coded-error.ts";
 import { createApp } from "./src/app.ts";
 import { openWithSystem } from "./src/computer/system-opener.ts";
 import { recoveryGate } from "./src/gate/gate.ts";
 import { SERVER_BUILD } from "./src/health.ts";
+import { scanRecoverySources } from "./src/recovery/catalog.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
 import { lockFolder } from "./src/storage/folder-lock.ts";
 import { DATA_FOLDER } from "./src/storage/paths.ts";
 import { createSafeErrorLog } from "./src/storage/public-error.ts";
-import { checkSnapshots } from "./src/storage/snapshot-check.ts";
+import { checkSnapshots, PAUSE_MS } from "./src/storage/snapshot-check.ts";
 
 export { SERVER_BUILD };
 export const HOST = "127.0.0.1";
@@ -41,10 +43,16 @@ export function startServer({ startupRunner = runApplicationStartup, app, port =
     const boundPort = typeof address === "object" && address ? address.port : port;
     console.log(`Server build: ${SERVER_BUILD}`);
     console.log(`Tamsel Quillet запущен: http://${listeningHost}:${boundPort}`);
-    if (startupResult.ok) checkSnapshots().catch((error) => console.error(createSafeErrorLog("snapshot_check", error)));
+    checkCopies(startupResult.ok).catch((error) => console.error(createSafeErrorLog("snapshot_check", error)));
   });
   server.listen(port, listeningHost);
   return { server, startupResult };
+}
+
+/** Finds out between the requests what the earlier copies are worth: pruning and the recovery center then need not. */
+async function checkCopies(mayMakeRoom: boolean): Promise<void> {
+  if (mayMakeRoom) await checkSnapshots();
+  await scanRecoverySources(DATA_FOLDER, () => pause(mayMakeRoom ? PAUSE_MS : 0));
 }
 
 function runStartup(startupRunner: () => StartupResult): StartupResult {

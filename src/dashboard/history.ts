@@ -9,6 +9,7 @@ import {
   removeFileWithRetries,
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
+import { isStubborn, removeCopies } from "../storage/copy-removal.ts";
 import { createTimestamp, getSortingTime } from "../storage/copy-times.ts";
 import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
@@ -73,18 +74,19 @@ export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: Histo
     ? Math.max(1, maxHistoryFiles as number)
     : DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT;
   const entries = listLegacyConfigHistory({ dataFolder });
+  const candidates = entries.filter(({ valid, filePath }) => valid && !isStubborn(filePath));
   const newestOfEach = new Map<string | null, string>();
   const removedDuplicates: string[] = [];
-  for (const { filePath, checksum } of entries.filter((entry) => entry.valid).reverse()) {
+  for (const { filePath, checksum } of candidates.reverse()) {
     if (newestOfEach.has(checksum)) removedDuplicates.push(filePath);
     else newestOfEach.set(checksum, filePath);
   }
   const removedOverflow = [...newestOfEach.values()].slice(limit);
 
-  for (const filePath of [...removedDuplicates, ...removedOverflow]) {
-    removeFileWithRetries(filePath);
+  removeCopies([...removedDuplicates, ...removedOverflow], (filePath, retry) => {
+    removeFileWithRetries(filePath, retry);
     rememberedChecksums.delete(filePath);
-  }
+  });
   const preservedInvalid = entries.filter((entry) => !entry.valid).map((entry) => entry.filePath);
   return { removedDuplicates, removedOverflow, preservedInvalid };
 }

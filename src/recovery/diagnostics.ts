@@ -10,7 +10,8 @@ import {
   writeJsonAtomic,
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
-import { createTimestamp } from "../storage/copy-times.ts";
+import { removeCopies } from "../storage/copy-removal.ts";
+import { createTimestamp, getSortingTime } from "../storage/copy-times.ts";
 import { disk } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
@@ -100,7 +101,10 @@ export function listRecoveryDiagnosticBundles({ dataFolder }: { dataFolder: stri
   const folders = disk.list(parent).filter((entry) => entry.isFolder);
   return folders
     .map(({ name }) => readBundle(path.join(parent, name)))
-    .sort((a, b) => a.createdAtMs - b.createdAtMs || (a.directoryPath < b.directoryPath ? -1 : 1));
+    .sort(
+      (a, b) =>
+        getSortingTime(a.createdAtMs) - getSortingTime(b.createdAtMs) || (a.directoryPath < b.directoryPath ? -1 : 1),
+    );
 }
 
 /** Removes the oldest bundles beyond the limit and returns their folders. Those without a readable manifest stay. */
@@ -118,9 +122,7 @@ export function rotateRecoveryDiagnosticBundles({
   const valid = listRecoveryDiagnosticBundles({ dataFolder }).filter((bundle) => bundle.diagnostic);
   const surplus = Math.max(0, valid.length - limit);
   const folders = valid.map((bundle) => bundle.directoryPath).filter((folder) => folder !== newBundle);
-  const removed = folders.slice(0, surplus);
-  removed.forEach(removeFolderWithRetries);
-  return removed;
+  return removeCopies(folders.slice(0, surplus), removeFolderWithRetries);
 }
 
 function writeCopy(copyPath: string, original: StoredText | null, id: string): DiagnosticFileEntry {

@@ -131,24 +131,24 @@ export function ensureFolder(folder: string): void {
 }
 
 /** Does nothing when the file does not exist. */
-export function removeFileWithRetries(file: string): void {
+export function removeFileWithRetries(file: string, retry?: RetryOptions): void {
   runWithFilesystemRetries(() => {
     try {
       disk.remove(file);
     } catch (error) {
       if (errorCode(error) !== "ENOENT") throw error;
     }
-  });
+  }, retry);
 }
 
 /** Removes the folder with all that it holds. */
-export function removeFolderWithRetries(folder: string): void {
+export function removeFolderWithRetries(folder: string, retry?: RetryOptions): void {
   for (const entry of disk.list(folder)) {
     const inside = path.join(folder, entry.name);
-    if (entry.isFolder) removeFolderWithRetries(inside);
-    else removeFileWithRetries(inside);
+    if (entry.isFolder) removeFolderWithRetries(inside, retry);
+    else removeFileWithRetries(inside, retry);
   }
-  removeFileWithRetries(folder);
+  removeFileWithRetries(folder, retry);
 }
 
 /** Tries again while another program holds the file. The wait blocks the thread: the step stays uninterrupted. */

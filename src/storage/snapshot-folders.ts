@@ -10,6 +10,8 @@ import { StoredText } from "./stored-text.ts";
 export const MANIFEST_FILE_NAME = "manifest.json";
 export const SNAPSHOT_FILE_NAMES = ["config.json", "tasks.json"] as const;
 const FILE_NAMES = [MANIFEST_FILE_NAME, ...SNAPSHOT_FILE_NAMES];
+/** What the program calls a snapshot's folder. One of any other name is the user's own copy. */
+const OWN_FOLDER_NAME = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z_(backup_[0-9a-f]{32})$/;
 export type SnapshotFileName = (typeof SNAPSHOT_FILE_NAMES)[number];
 
 export interface SnapshotManifest {
@@ -48,6 +50,16 @@ export function readSnapshotFolders(dataFolder?: string, read = readSnapshotFold
 
 export function compareFolders(a: SnapshotFolder, b: SnapshotFolder): number {
   return a.directoryPath < b.directoryPath ? -1 : 1;
+}
+
+/** The snapshot's identifier; null for a folder that the program has not named. */
+export function idInFolderName(directoryPath: string): string | null {
+  return OWN_FOLDER_NAME.exec(path.basename(directoryPath))?.[1] ?? null;
+}
+
+/** Like `isIntact`, without reading what is not known yet. */
+export function isKnownIntact({ intact }: SnapshotFolder): boolean {
+  return SNAPSHOT_FILE_NAMES.every((name) => intact[name]);
 }
 
 export function isIntact(folder: SnapshotFolder): boolean {

@@ -1,8 +1,13 @@
+import path from "node:path";
+import type { RetryOptions } from "./atomic-json.ts";
+import { isStubborn, removeCopies } from "./copy-removal.ts";
+import { DATA_FOLDER } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
-import { areSnapshotsUnderCheck } from "./snapshot-check.ts";
 import {
   forgetSnapshotFolder,
+  idInFolderName,
   isIntact,
+  isKnownIntact,
   readSnapshotFolder,
   readSnapshotFolders,
   recallSnapshotFolder,
@@ -31,6 +36,9 @@ export interface PruningLimits {
 /** Unprotected snapshots, and the protected ones that routine operations make. */
 type PrunedKind = "automatic" | "operational";
 
+/** Data folders whose snapshots are being read one at a time. Until that ends, only those known to be whole count. */
+export const foldersUnderCheck = new Set<string>();
+
 /** Removes the oldest unprotected snapshots and returns their folders. */
 export function rotateAutomaticSnapshots({
   dataFolder,
@@ -47,47 +55,63 @@ export function rotateOperationalProtectedSnapshots({
   return removeFolders(findSurplus("operational", readSnapshotFolders(dataFolder), limits));
 }
 
-/**
- * Makes room after a new snapshot, which itself always stays. A folder that can't be removed, for one because another
- * program holds it open, must not stand in the way of the user's work: it goes at the next start.
- */
+/** Makes room after a new snapshot, which itself always stays. */
 export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLimits, dataFolder?: string) {
-  const removedSnapshots: string[] = [];
-  const removedProtectedSnapshots: string[] = [];
-  // The next snapshot makes room for both.
-  if (areSnapshotsUnderCheck(dataFolder)) return { removedSnapshots, removedProtectedSnapshots };
   const spared = { ...limits, preserveSnapshotIds: [created.id, ...(limits.preserveSnapshotIds ?? [])] };
+  return {
+    removedSnapshots: makeRoom("automatic", spared, dataFolder),
+    removedProtectedSnapshots: kindOf(created) === "operational" ? makeRoom("operational", spared, dataFolder) : [],
+  };
+}
+
+/** A copy that can't be removed must not stand in the way of the user's work: it goes at a later start. */
+export function makeRoom(kind: PrunedKind, limits: PruningLimits = {}, dataFolder = DATA_FOLDER): string[] {
+  const removed: string[] = [];
+  const judge = foldersUnderCheck.has(path.resolve(dataFolder)) ? isKnownIntact : isIntact;
   try {
-    removeFolders(findSurplusQuickly("automatic", spared, dataFolder), removedSnapshots);
-    if (kindOf(created) === "operational") {
-      removeFolders(findSurplusQuickly("operational", spared, dataFolder), removedProtectedSnapshots);
-    }
+    removeFolders(findSurplusQuickly(kind, limits, dataFolder, judge), removed);
   } catch (error) {
     console.error(createSafeErrorLog("snapshot_pruning", error));
   }
-  return { removedSnapshots, removedProtectedSnapshots };
+  return removed;
 }
 
 /**
  * To look at every snapshot at every change takes a while. So only what is to go is looked at; if anything about it has
  * changed, the choice is made anew.
  */
-function findSurplusQuickly(kind: PrunedKind, limits: PruningLimits, dataFolder?: string): SnapshotFolder[] {
-  const surplus = findSurplus(kind, readSnapshotFolders(dataFolder, recallSnapshotFolder), limits);
+function findSurplusQuickly(
+  kind: PrunedKind,
+  limits: PruningLimits,
+  dataFolder: string,
+  judge: typeof isIntact,
+): SnapshotFolder[] {
+  const surplus = findSurplus(kind, readSnapshotFolders(dataFolder, recallSnapshotFolder), limits, judge);
   const isUpToDate = surplus.every((folder) => readSnapshotFolder(folder.directoryPath) === folder);
-  return isUpToDate ? surplus : findSurplus(kind, readSnapshotFolders(dataFolder), limits);
+  return isUpToDate ? surplus : findSurplus(kind, readSnapshotFolders(dataFolder), limits, judge);
 }
 
-/** The oldest beyond the limit. Spared snapshots count towards it; damaged ones don't and are never removed. */
-function findSurplus(kind: PrunedKind, folders: SnapshotFolder[], limits: PruningLimits): SnapshotFolder[] {
+/**
+ * The oldest beyond the limit. Spared snapshots count towards it. Damaged ones don't and are never removed, nor are the
+ * user's own copies and what would not go before.
+ */
+function findSurplus(
+  kind: PrunedKind,
+  folders: SnapshotFolder[],
+  limits: PruningLimits,
+  judge = isIntact,
+): SnapshotFolder[] {
   const { maxAutomaticSnapshots, maxProtectedSnapshots, preserveSnapshotIds = [] } = limits;
   const limit =
     kind === "automatic"
       ? readLimit(maxAutomaticSnapshots, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT)
       : readLimit(maxProtectedSnapshots, DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT);
-  const ofKind = folders.filter(({ manifest }) => kindOf(manifest) === kind);
-  if (ofKind.length <= limit) return [];
-  const intact = ofKind.filter(isIntact);
+  const candidates = folders.filter(
+    ({ directoryPath, manifest }) =>
+      kindOf(manifest) === kind && idInFolderName(directoryPath) === manifest.id && !isStubborn(directoryPath),
+  );
+  if (candidates.length <= limit) return [];
+  const intact = candidates.filter(judge);
   const surplus = Math.max(0, intact.length - limit);
   return intact.filter(({ manifest }) => !preserveSnapshotIds.includes(manifest.id)).slice(0, surplus);
 }
@@ -101,12 +125,11 @@ function readLimit(value: number | undefined, fallback: number): number {
   return Number.isInteger(value) ? Math.max(1, value as number) : fallback;
 }
 
-/** Adds each folder to `removed` once it is gone; the first that can't be removed ends it. */
-function removeFolders(folders: SnapshotFolder[], removed: string[] = []): string[] {
-  for (const { directoryPath } of folders) {
-    removeSnapshotFolder(directoryPath);
+function removeFolders(folders: SnapshotFolder[], removed?: string[]): string[] {
+  const paths = folders.map(({ directoryPath }) => directoryPath);
+  const remove = (directoryPath: string, retry?: RetryOptions) => {
+    removeSnapshotFolder(directoryPath, retry);
     forgetSnapshotFolder(directoryPath);
-    removed.push(directoryPath);
-  }
-  return removed;
+  };
+  return removeCopies(paths, remove, removed);
 }

@@ -8,8 +8,8 @@ import {
   readJsonFile,
   removeFolderWithRetries,
   runWithFilesystemRetries,
+  serializeJson,
   verifyJsonFile,
-  writeJsonAtomic,
   writeTextAtomic,
 } from "./atomic-json.ts";
 import { createTimestamp } from "./copy-times.ts";
@@ -29,6 +29,7 @@ import {
 } from "./snapshot-folders.ts";
 import { type PruningLimits, pruneAfterSnapshot } from "./snapshot-pruning.ts";
 import { StoredText, verifyStoredText } from "./stored-text.ts";
+import { nameUnfinishedManifest, removeSnapshotFolder } from "./unfinished-copies.ts";
 
 export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
 export const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
@@ -47,6 +48,8 @@ export interface CreateSnapshotOptions extends PruningLimits {
   /** The texts to copy; without them, those of the data folder. A `StoredText` is known to be JSON. */
   configText?: string | StoredText;
   tasksText?: string | StoredText;
+  /** True leaves the older ones to the check after the start: to choose among them, all of them would have to be read. */
+  prunesLater?: boolean;
 }
 
 export interface CreatedSnapshot {
@@ -83,7 +86,10 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
     removeIgnoringErrors(directoryPath);
     throw error;
   }
-  return { directoryPath, manifest, ...pruneAfterSnapshot(manifest, options, dataFolder) };
+  const removed = options.prunesLater
+    ? { removedSnapshots: [], removedProtectedSnapshots: [] }
+    : pruneAfterSnapshot(manifest, options, dataFolder);
+  return { directoryPath, manifest, ...removed };
 }
 
 /** Every snapshot that holds both copies as they were written, oldest first. */
@@ -146,21 +152,26 @@ function takeText(text: string | StoredText | undefined, file: string): StoredTe
   return new StoredText(taken);
 }
 
-/** The manifest comes last: without it, a folder that was left half-written is no snapshot. */
+/** The manifest is there from the beginning, but gets its own name last: until then the folder is no snapshot. */
 function writeSnapshot(
   directoryPath: string,
   { id, reason, protected: isProtected, texts }: SnapshotContents,
 ): SnapshotManifest {
-  const writeCopy = (name: SnapshotFileName) => {
+  const describeCopy = (name: SnapshotFileName) => {
     const text = texts[name];
-    if (!text) return { included: false };
-    writeTextAtomic(path.join(directoryPath, name), text.bytes, { transactionId: id, lasting: false });
-    return { included: true, checksum: text.checksum };
+    return text ? { included: true, checksum: text.checksum } : { included: false };
   };
-  const files = { "config.json": writeCopy("config.json"), "tasks.json": writeCopy("tasks.json") };
+  const files = { "config.json": describeCopy("config.json"), "tasks.json": describeCopy("tasks.json") };
   const createdAt = new Date().toISOString();
   const manifest: SnapshotManifest = { backupVersion: 1, id, createdAt, reason, protected: isProtected, files };
-  writeJsonAtomic(path.join(directoryPath, MANIFEST_FILE_NAME), manifest, { transactionId: id });
+  const unfinishedManifest = nameUnfinishedManifest(directoryPath, id);
+  disk.writeNew(unfinishedManifest, serializeJson(manifest));
+  for (const name of SNAPSHOT_FILE_NAMES) {
+    const text = texts[name];
+    if (text) writeTextAtomic(path.join(directoryPath, name), text.bytes, { transactionId: id, lasting: false });
+  }
+  runWithFilesystemRetries(() => disk.rename(unfinishedManifest, path.join(directoryPath, MANIFEST_FILE_NAME)));
+  disk.flushFolder(directoryPath);
   return manifest;
 }
 
@@ -176,7 +187,7 @@ function describeSnapshot({ directoryPath, manifest }: SnapshotFolder): UnifiedS
 
 function removeIgnoringErrors(directoryPath: string): void {
   try {
-    removeFolderWithRetries(directoryPath);
+    removeSnapshotFolder(directoryPath);
   } catch {
     // The first error counts. A folder without a valid manifest is no snapshot.
   }

@@ -3,7 +3,7 @@
 import { CodedError } from "../../model/coded-error.ts";
 import type { RecoveryGate } from "../gate/gate.ts";
 import type { SnapshotManifest } from "../storage/snapshot-folders.ts";
-import { createUnifiedSnapshot } from "../storage/snapshots.ts";
+import { type CreateSnapshotOptions, createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { TaskStoreError } from "./store-error.ts";
 import type { StorageStatus } from "./store-status.ts";
 import type { StoredPair, StoredPairReader } from "./stored-pair.ts";
@@ -50,7 +50,7 @@ export function judgeStoredPair(parts: StoreParts): void {
 export function takeSnapshot(
   { dataFolder }: StoreParts,
   { configText, tasksText }: StoredPair,
-  options: { reason: string; protected?: boolean },
+  options: Pick<CreateSnapshotOptions, "reason" | "protected" | "prunesLater">,
 ): TakenSnapshot {
   const { directoryPath, manifest } = createUnifiedSnapshot({ dataFolder, configText, tasksText, ...options });
   return { directoryPath, manifest };

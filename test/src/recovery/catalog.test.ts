@@ -2,8 +2,14 @@ import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
 import type { RecoverySourceDescriptor } from "../../../model/recovery.ts";
 import { parseRecoveryManifestText } from "../../../src/recovery/snapshot-manifest.ts";
-import { checksumText, DEFAULT_RETRY_ATTEMPTS, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import {
+  checksumText,
+  DEFAULT_RETRY_ATTEMPTS,
+  readTextIfExists,
+  writeTextAtomic,
+} from "../../../src/storage/atomic-json.ts";
 import { type Disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT } from "../../../src/storage/snapshot-pruning.ts";
 import { createUnifiedSnapshot } from "../../../src/storage/snapshots.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
 import { createPair, dataFolder, startRecovery, writePair } from "./set-up.ts";
@@ -145,6 +151,26 @@ test("a verdict is remembered only while the copy stays as it is", async (contex
   assert.equal(readCount, 0);
   writeTextAtomic(tasksPath, tasks.replace("Задача", "Забота"));
   assert.equal(await judge(), "RECOVERY_SOURCE_CHECKSUM_MISMATCH");
+});
+
+test("no start reads an earlier copy, though the very first one is gone", (context) => {
+  writePair({ config, tasks });
+  for (let n = 0; n <= DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT; n += 1) {
+    const manifestPath = `${createUnifiedSnapshot({ dataFolder, prunesLater: true }).directoryPath}/manifest.json`;
+    // What this process knows of the snapshot no longer holds.
+    writeTextAtomic(manifestPath, readTextIfExists(manifestPath) ?? "");
+  }
+  const readCopies: string[] = [];
+  const restore = replaceDisk((real: Disk) => ({
+    ...real,
+    read(file) {
+      if (/backups.*(config|tasks)\.json$/.test(file)) readCopies.push(file);
+      return real.read(file);
+    },
+  }));
+  context.after(restore);
+  assert.equal(startRecovery().ok, true);
+  assert.deepEqual(readCopies, []);
 });
 
 test("of copies that another program holds, only the first is waited for", async (context) => {

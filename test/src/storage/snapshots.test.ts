@@ -4,7 +4,10 @@ import { afterEach, beforeEach, test } from "node:test";
 import { checksumText, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { checkSnapshots } from "../../../src/storage/snapshot-check.ts";
-import { rotateOperationalProtectedSnapshots } from "../../../src/storage/snapshot-pruning.ts";
+import {
+  DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT,
+  rotateOperationalProtectedSnapshots,
+} from "../../../src/storage/snapshot-pruning.ts";
 import {
   type CreateSnapshotOptions,
   createProtectedMigrationSnapshot,
@@ -14,7 +17,7 @@ import {
   listUnifiedSnapshots,
 } from "../../../src/storage/snapshots.ts";
 import { removeUnfinishedCopies } from "../../../src/storage/unfinished-copies.ts";
-import { createMemoryDisk } from "./memory-disk.ts";
+import { applyStep, createMemoryDisk, type MemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
 const operational = { reason: "pre_unified_restore", protected: true };
@@ -104,6 +107,15 @@ test("while old snapshots are being checked, a new one neither reads nor removes
   assert.deepEqual(onDisk(refuseOld, create), [old[0], old[2]]);
 });
 
+test("the check after a start makes room itself", async () => {
+  const [oldest] = Array.from({ length: DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT }, (_, index) => createOn((index % 9) + 1));
+  const { removedSnapshots } = createUnifiedSnapshot({ dataFolder, prunesLater: true });
+  assert.deepEqual(removedSnapshots, []);
+  await checkSnapshots({ dataFolder, pauseMs: 0 });
+  assert.equal(disk.list("/data/backups").length, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT);
+  assert.ok(!disk.stat(oldest as string));
+});
+
 test("a pruning that fails is logged, and the next start ends it", (t) => {
   const log = t.mock.method(console, "error", () => {});
   const old = createOn(1);
@@ -117,6 +129,55 @@ test("a pruning that fails is logged, and the next start ends it", (t) => {
   assert.ok(disk.stat(created.directoryPath) && !disk.stat(old));
 });
 
+test("a snapshot that can't be removed makes no other stay, and is not tried again", (t) => {
+  t.mock.method(console, "error", () => {});
+  const [stuck, ...others] = [1, 2, 3].map((day) => createOn(day)) as [string, string, string];
+  let attempts = 0;
+  const closeOldest = ({ rename }: Disk) => ({
+    rename(from: string, to: string) {
+      if (!from.startsWith(stuck)) return rename(from, to);
+      attempts += 1;
+      return fail("EPERM");
+    },
+  });
+  const create = () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 }).removedSnapshots;
+  assert.deepEqual(onDisk(closeOldest, create), others);
+  const attemptsBefore = attempts;
+  assert.equal(onDisk(closeOldest, create).length, 1);
+  assert.ok(attempts > 0 && attempts === attemptsBefore);
+});
+
+test("copies that the user has made of a snapshot neither count nor go", () => {
+  const own = createOn(1);
+  const copies = ["перед ремонтом", `${path.basename(own)} (копия)`].map((name) => `/data/backups/${name}`);
+  for (const copy of copies) {
+    for (const { name } of disk.list(own)) writeTextAtomic(`${copy}/${name}`, readTextIfExists(`${own}/${name}`) ?? "");
+  }
+  assert.equal(listUnifiedSnapshots({ dataFolder }).length, 3);
+  assert.deepEqual(createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots, []);
+  assert.deepEqual(createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots, [own]);
+  assert.equal(listUnifiedSnapshots({ dataFolder }).length, 4);
+});
+
+test("whenever a program is killed that makes or removes a snapshot, the next start clears away what is not whole", () => {
+  createOn(1);
+  const { files, steps } = disk as MemoryDisk;
+  const before = new Map(files);
+  steps.length = 0;
+  createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 });
+  for (let stepCount = 0; stepCount <= steps.length; stepCount += 1) {
+    const left = new Map(before);
+    for (const step of steps.slice(0, stepCount)) applyStep(left, step);
+    const restore = replaceDisk(createMemoryDisk(left));
+    removeUnfinishedCopies({ dataFolder });
+    const names = disk.list("/data/backups").map(({ name }) => `/data/backups/${name}`);
+    const whole = listUnifiedSnapshots({ dataFolder }).map(({ directoryPath }) => directoryPath);
+    restore();
+    assert.deepEqual(names.sort(), whole.sort(), `killed after ${stepCount} steps`);
+    assert.ok(whole.length > 0);
+  }
+});
+
 test("no pruning takes the new snapshot, though the clock has been set back by an hour", () => {
   writeManifest(createOn(1), { createdAt: new Date(Date.now() + 3_600_000).toISOString() });
   const { directoryPath } = createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 });
@@ -128,7 +189,9 @@ test("no pruning takes the new snapshot, though the clock has been set back by a
 
 test("snapshots from before the clock was set right make room first", () => {
   const ahead = [1, 2].map((day) => createOn(day));
-  for (const folder of ahead) writeManifest(folder, { createdAt: "2999-01-01" });
+  const [inAnHour, inAYear] = [1, 8760].map((hours) => new Date(Date.now() + hours * 3_600_000).toISOString());
+  writeManifest(ahead[0] as string, { createdAt: inAnHour });
+  writeManifest(ahead[1] as string, { createdAt: inAYear });
   const removed = [1, 2].flatMap(
     () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots,
   );

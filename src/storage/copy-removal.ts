@@ -1,0 +1,32 @@
+import type { RetryOptions } from "./atomic-json.ts";
+
+/** The copies that would not go. The next start tries them again: to do so at every change would slow each one down. */
+const stubborn = new Set<string>();
+
+export function isStubborn(copy: string): boolean {
+  return stubborn.has(copy);
+}
+
+/**
+ * Removes one earlier copy after the other and adds to `removed` what is gone. One that stays, for one because another
+ * user has made it, is in nobody's way: its failure is raised at the end.
+ */
+export function removeCopies(
+  copies: string[],
+  remove: (copy: string, retry?: RetryOptions) => void,
+  removed: string[] = [],
+): string[] {
+  const failures: unknown[] = [];
+  for (const copy of copies) {
+    try {
+      // Where one stays, others do too. To wait for each would take half a minute.
+      remove(copy, stubborn.size > 0 ? { attempts: 1 } : undefined);
+      removed.push(copy);
+    } catch (error) {
+      stubborn.add(copy);
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+  return removed;
+}
