@@ -1,5 +1,4 @@
 import { isSameJson } from "../../../model/json.ts";
-import { MAX_TITLE_LENGTH } from "../../../model/tasks/forms.ts";
 import { labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
@@ -54,7 +53,6 @@ function createAttachmentRow({ attachment: { draftKey, type } }: ShownAttachment
   const title = createInput("attachmentTitle", {
     placeholder: isUrl ? "Например: Техническое задание" : "Название источника",
   });
-  title.maxLength = MAX_TITLE_LENGTH;
   const target = isUrl ? createUrlTarget() : createLocalTarget(type);
   const row = element(
     "div",

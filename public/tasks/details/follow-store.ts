@@ -2,8 +2,8 @@
 
 import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
-import { createDraft, createEmptyDraft, hasDraftChanges, type TaskDraft } from "./draft.ts";
-import { followTask } from "./follow-task.ts";
+import { createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
+import { followTask, hasDraftChanges } from "./fields.ts";
 import type { Editing } from "./view.ts";
 
 /**

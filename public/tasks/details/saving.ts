@@ -6,7 +6,7 @@ import type { TaskCommands } from "../commands.ts";
 import { getEnabledDateFields } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
-import { createPatch, serializeAttachment } from "./draft.ts";
+import { createPatch, createPayload } from "./fields.ts";
 import type { PanelOwner, Session } from "./session.ts";
 import { findProblem } from "./validate-draft.ts";
 
@@ -65,16 +65,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
 
     async createTask(session: Session, { openAfter = false } = {}): Promise<void> {
       if (session.task || owner.isPending() || !isValid(session)) return;
-      const { title, description, statusId, priority, projectIds, attachments, dates } = session.draft;
-      const payload = {
-        title: title.trim(),
-        description,
-        statusId: statusId ?? undefined,
-        priority,
-        projectIds: [...projectIds],
-        attachments: attachments.map(serializeAttachment),
-        dates: { ...dates },
-      };
+      const payload = createPayload(session.draft);
       const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
       const reply = await send(session, () => commands.executeCreateTask(payload, { successMessage }));
       if (!reply || owner.getSession() !== session) return;

@@ -173,6 +173,14 @@ test("nothing is given up or refused unseen", async (context) => {
   await page.getByText("Due Date: укажите дату полностью.").waitFor();
   await field(page, "dueDate").fill("");
 
+  const pasted = "Отчёт ".repeat(40);
+  await field(page, "title").fill("");
+  await page.keyboard.insertText(pasted);
+  await act(page, "save");
+  await page.getByText("Название Task не должно быть длиннее 200 символов.").waitFor();
+  assert.equal(await field(page, "title").inputValue(), pasted);
+  await field(page, "title").fill("Выпуск");
+
   const long = "Ы".repeat(60_000);
   await field(page, "description").fill(long);
   await act(page, "save");

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { AttachmentDraft, TaskDraft } from "../../../public/tasks/details/draft.ts";
-import { followTask } from "../../../public/tasks/details/follow-task.ts";
+import { createPatch, followTask } from "../../../public/tasks/details/fields.ts";
 
 const link = (id: string, title = id): AttachmentDraft => ({
   id,
@@ -20,6 +20,20 @@ const BEFORE: TaskDraft = {
   attachments: [link("1"), link("2"), link("3")],
   dates: { startDate: "2026-01-01", dueDate: null, releaseDate: null },
 };
+
+test("only what was edited is sent", () => {
+  const { startDate, releaseDate } = BEFORE.dates;
+  const draft = {
+    ...BEFORE,
+    title: "Отчёт ",
+    description: "Новое",
+    dates: { startDate, dueDate: "2026-01-05", releaseDate },
+  };
+  assert.deepEqual(createPatch({ draft, baseline: BEFORE }), {
+    description: "Новое",
+    dates: { dueDate: "2026-01-05" },
+  });
+});
 
 test("a draft follows its task in all that the user has not touched", () => {
   const { id: _, ...unsaved } = { ...link("new"), draftKey: "new:1" };
