@@ -14,7 +14,6 @@ import {
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
   type ConfigTransactionJournal,
-  type CoordinatedPhase,
   type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
   removeTransactionFolder,
@@ -30,7 +29,7 @@ const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.j
 export interface TransactionRecoveryResult {
   /** The folder's name. */
   transactionId: string;
-  result: "discarded_unprepared" | `discarded_stale_${CoordinatedPhase}` | "rolled_back" | "completed";
+  result: "discarded_unprepared" | `discarded_stale_${TransactionJournal["phase"]}` | "rolled_back" | "completed";
 }
 
 type RecoveryOutcome = TransactionRecoveryResult["result"];
@@ -123,9 +122,10 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   const { id: transactionId, type: transactionType, files } = journal;
   const { configPath } = getPaths(dataFolder);
   const current = classifyTargetState(configPath, files);
-  if (journal.phase === "completed" && isWhole(current) && fitsTasks(current.text, leftover)) {
+  const isOvertaken = journal.phase === "completed" || (isAllWritten(journal) && current.state === "unknown");
+  if (isOvertaken && isWhole(current) && fitsTasks(current.text, leftover)) {
     removeTransactionFolder(transactionFolder);
-    return "discarded_stale_completed";
+    return `discarded_stale_${journal.phase}`;
   }
 
   const previousText = readTransactionFile(transactionFolder, files.previous);
@@ -234,19 +234,28 @@ function discardStaleTerminalJournalIfSafe(
 }
 
 /**
- * Somebody has mended or replaced the files since the change was interrupted. A sound pair then counts for more than the
- * open journal, unless one of the two still is half of the change.
+ * The files have been edited since the change was made or interrupted. A sound pair then counts for more than the open
+ * journal, unless one of the two may be half of the change.
  */
 function discardOvertakenJournalIfSafe(
   { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
   config: TransactionTargetState,
   tasks: TransactionTargetState,
 ): RecoveryOutcome | null {
-  if (!isWhole(config) || !isWhole(tasks) || config.state === "next" || tasks.state === "next") return null;
+  if (!isWhole(config) || !isWhole(tasks) || mayBeHalfDone(journal, config, tasks)) return null;
   const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_changed" };
   if (findPairFault(validatePair, current) !== null) return null;
   removeTransactionFolder(transactionFolder);
   return `discarded_stale_${journal.phase}`;
+}
+
+function mayBeHalfDone(
+  journal: CoordinatedTransactionJournal,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): boolean {
+  const changesBoth = Object.values(journal.targets).every(({ previous, next }) => previous.checksum !== next.checksum);
+  return changesBoth && !isAllWritten(journal) && (config.state === "next" || tasks.state === "next");
 }
 
 /** Neither copy, nor the damaged file that a restore had set out to replace. */
@@ -322,6 +331,12 @@ function enterPhase<Journal extends TransactionJournal>(
 /** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
 function mayBeConfirmed({ phase }: TransactionJournal): boolean {
   return phase === "verified" || phase === "completed";
+}
+
+/** The phases that begin once every file of the change is in its place. */
+function isAllWritten({ transactionVersion, phase }: TransactionJournal): boolean {
+  const first = transactionVersion === 1 ? "config_committed" : "tasks_committed";
+  return [first, "verified", "completed"].includes(phase);
 }
 
 /** What the validator says against the pair; null when it passes. */

@@ -102,6 +102,22 @@ const leaveFinishedJournal: Record<string, () => void> = {
     changePair(1, 2);
     restoreDisk();
   },
+  "comes back after a failed flush": () => {
+    let isRemoved = false;
+    const restoreDisk = replaceDisk((real) => ({
+      ...real,
+      remove(target) {
+        real.remove(target);
+        isRemoved = true;
+      },
+      flushFolder(folder) {
+        if (isRemoved) throw Object.assign(new Error("failed"), { code: "EIO" });
+        real.flushFolder(folder);
+      },
+    }));
+    changePair(1, 2);
+    restoreDisk();
+  },
   "stays after a late failure": () => {
     const onPhase = (phase: string) => assert.notEqual(phase, "completed", "stopped by the test");
     assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/);

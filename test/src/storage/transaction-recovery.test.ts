@@ -41,6 +41,7 @@ const configCases: [phase: string, config: Content, result: string, left: Conten
   ["completed", "broken", "completed", "next", "completed_invalid_target"],
   ["completed", "newer", "discarded_stale_completed", "newer"],
   ["completed", "previous", "discarded_stale_completed", "previous"],
+  ["config_committed", "newer", "discarded_stale_config_committed", "newer"],
 ];
 
 for (const [phase, config, result, left, recoveryResult] of configCases) {
@@ -101,14 +102,23 @@ test("a next pair that does not fit is rolled back", () => {
   assert.equal(readTextIfExists("/data/tasks.json"), texts.previous);
 });
 
-test("an open journal gives way to a sound pair of which one file was changed by hand", () => {
-  prepareCoordinatedTransaction();
-  put("config.json", "newer");
-  put("tasks.json", "previous");
-  assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_stale_prepared" }]);
-  assert.equal(readTextIfExists("/data/config.json"), texts.newer);
-  assert.equal(readTextIfExists("/data/tasks.json"), texts.previous);
-});
+const overtaken: Record<string, { phase: string; nextTasksText?: string; config: Content; tasks: Content }> = {
+  "a change that had not begun": { phase: "prepared", config: "newer", tasks: "previous" },
+  "a change that was made": { phase: "tasks_committed", config: "next", tasks: "newer" },
+  "a change of the other file": { phase: "prepared", nextTasksText: texts.previous, config: "next", tasks: "newer" },
+};
+
+for (const [what, { phase, nextTasksText = texts.next, config, tasks }] of Object.entries(overtaken)) {
+  test(`an open journal of ${what} gives way to a sound pair of which one file was edited since`, () => {
+    prepareCoordinatedTransaction({ nextTasksText });
+    editJournal({ phase });
+    put("config.json", config);
+    put("tasks.json", tasks);
+    assert.deepEqual(recover(), [{ transactionId: "txn_1", result: `discarded_stale_${phase}` }]);
+    assert.equal(readTextIfExists("/data/config.json"), config && texts[config]);
+    assert.equal(readTextIfExists("/data/tasks.json"), tasks && texts[tasks]);
+  });
+}
 
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
   const currentConfigChecksum = checksumText(texts.unfit);
