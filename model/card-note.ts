@@ -46,7 +46,7 @@ export function normalizeNoteWithText(value: unknown): CardNote | undefined {
 }
 
 /** The runs of each paragraph and list item. */
-function getNoteLines({ blocks }: CardNote): NoteRun[][] {
+export function getNoteLines({ blocks }: CardNote): NoteRun[][] {
   return blocks.flatMap((block) => (block.type === "paragraph" ? [block.runs] : block.items));
 }
 

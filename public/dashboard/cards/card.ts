@@ -5,7 +5,7 @@ import { emoji } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { getLinksCountText } from "../links/link-display.ts";
 import { createLinkList } from "../links/link-list.ts";
-import { createCardNoteButton } from "../notes/note-dialog.ts";
+import { createCardNoteButton } from "../notes/note-button.ts";
 import { dashboard, isAddingLink } from "../state.ts";
 import { createCardSwapButton } from "../swap/swap-dialog.ts";
 import { createBlockDragHandle } from "./card-drag.ts";

@@ -1,7 +1,6 @@
-import { getExceededNoteLimits, isCardNoteEmpty, MAX_NOTE_CHARS, type NoteLimit } from "../../../model/card-note.ts";
+import { getExceededNoteLimits, MAX_NOTE_CHARS, type NoteLimit } from "../../../model/card-note.ts";
 import type { CardNote, CardRecord, DashboardConfig } from "../../../model/dashboard.ts";
 import { isSameJson } from "../../../model/json.ts";
-import { createIconButton, setPressed } from "../../ui/buttons.ts";
 import { openModal } from "../../ui/modal.ts";
 import { type Notification, showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { findCard, findWorkspace, getActiveWorkspace } from "../document.ts";
@@ -9,17 +8,6 @@ import { page } from "../neighbours.ts";
 import { saveAndRender } from "../saving.ts";
 import { createNoteForm } from "./note-form.ts";
 import { readCardNote, readWholeNote } from "./note-markup.ts";
-
-/** Opens the card's note, and shows whether there is one. */
-export function createCardNoteButton(card: CardRecord, blockIndex: number): HTMLButtonElement {
-  const hasNote = !isCardNoteEmpty(card.note);
-  const label = hasNote ? "Открыть заметку карточки" : "Добавить заметку карточки";
-  const button = createIconButton("📝", label, hasNote ? "card-note-button has-note" : "card-note-button");
-  setPressed(button, hasNote);
-  button.setAttribute("aria-haspopup", "dialog");
-  button.addEventListener("click", () => openCardNoteDialog(card, blockIndex));
-  return button;
-}
 
 const LIMITS: Record<NoteLimit, string> = {
   characters: `В заметке больше ${MAX_NOTE_CHARS} знаков вместе с переносами строк.`,
@@ -35,7 +23,7 @@ const CHANGED_ELSEWHERE: Notification = {
   duration: 8000,
 };
 
-function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
+export function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
   const workspaceId = getActiveWorkspace()?.id ?? "";
   const isEditable = page.capabilities.allows("normalMutations");
   const { dialog, editor, closeButton, cancelButton, saveButton, setSaving } = createNoteForm(card, isEditable);

@@ -1,96 +1,103 @@
-import type { NoteTextSize } from "../../../model/dashboard.ts";
-import { element } from "../../ui/element.ts";
-import { createNoteFormatter } from "./note-format.ts";
-import { keepNoteHistory } from "./note-history.ts";
-import { type NoteLine, type NoteRange, replaceText, toggleItems } from "./note-lines.ts";
+import { toggleMark } from "prosemirror-commands";
+import { closeHistory, history, redo, undo } from "prosemirror-history";
+import { keymap } from "prosemirror-keymap";
+import { DOMParser, type Node } from "prosemirror-model";
+import { type Command, EditorState, type Transaction } from "prosemirror-state";
+import { EditorView } from "prosemirror-view";
+import { getNoteLines, normalizeCardNote } from "../../../model/card-note.ts";
+import {
+  beginLine,
+  breakLine,
+  erase,
+  joinLists,
+  removeSelected,
+  selectText,
+  setSize,
+  toggleList,
+} from "./note-commands.ts";
 import { renderCardNote } from "./note-markup.ts";
-import { readState, showState, toNoteRange } from "./note-state.ts";
-import { readPastedLines } from "./pasted-note.ts";
+import { schema } from "./note-schema.ts";
+import { TRANSFER } from "./note-transfer.ts";
 
-const SIZES: Record<string, NoteTextSize> = { 2: "small", 3: "normal", 5: "large" };
+const toggle = (mark: "bold" | "italic" | "underline") =>
+  toggleMark(schema.marks[mark], null, { removeWhenPresent: false, includeWhitespace: true });
 
-export interface NoteEditor {
-  element: HTMLElement;
-  /** Runs a command of the toolbar on the selected text. Sizes are steps on the browser's scale. */
-  format(command: string, value?: string): void;
+/** By the commands and values that the toolbar's buttons carry. */
+const FORMATS: Record<string, Command> = {
+  bold: toggle("bold"),
+  italic: toggle("italic"),
+  underline: toggle("underline"),
+  insertOrderedList: toggleList,
+  fontSize2: setSize("small"),
+  fontSize3: setSize("normal"),
+  fontSize5: setSize("large"),
+};
+
+const KEYS: Record<string, Command> = {
+  Enter: beginLine,
+  "Shift-Enter": breakLine,
+  Backspace: erase(-1),
+  "Mod-Backspace": erase(-1),
+  "Shift-Backspace": erase(-1),
+  Delete: erase(1),
+  "Mod-Delete": erase(1),
+  "Mod-b": toggle("bold"),
+  "Mod-i": toggle("italic"),
+  "Mod-u": toggle("underline"),
+  "Mod-z": undo,
+  "Mod-y": redo,
+  "Shift-Mod-z": redo,
+};
+
+/** Makes an element the editable text of a note. */
+export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: () => void) {
+  let lastAct: unknown = null;
+  const view = new EditorView(
+    { mount },
+    {
+      ...TRANSFER,
+      state: EditorState.create({ doc: readDocument(note), plugins: [keymap(KEYS), history(), joinLists] }),
+      handleTextInput({ state, dispatch }, _from, _to, text) {
+        const { $from, $to } = state.selection;
+        if ($from.sameParent($to)) return false;
+        dispatch(selectText(state.tr).insertText(text).scrollIntoView());
+        return true;
+      },
+      dispatchTransaction(given) {
+        const isCut = given.getMeta("uiEvent") === "cut";
+        const transaction = isCut ? removeSelected(view.state.tr).scrollIntoView() : given;
+        const act = actOf(transaction);
+        if (act === null || act !== lastAct) closeHistory(transaction);
+        lastAct = act;
+        view.updateState(view.state.apply(transaction));
+        if (transaction.docChanged) onChange();
+      },
+    },
+  );
+  return {
+    format(name: string) {
+      FORMATS[name]?.(view.state, view.dispatch, view);
+      view.focus();
+    },
+    setEditable: (isEditable: boolean) => view.setProps({ editable: () => isEditable }),
+  };
 }
 
-/**
- * The editable text of a note. The browser writes within lines. Its ways to format, to join lines, to paste and to make
- * lists would leave styles and loose text behind, so those are done on the note itself.
- */
-export function createNoteEditor(label: string, note: unknown): NoteEditor {
-  const editor = element("div", {
-    class: "note-editor",
-    role: "textbox",
-    spellcheck: "true",
-    "aria-multiline": true,
-    "aria-label": label,
-    "data-placeholder": "Набросайте идею, короткий план или полезную мысль…",
-  });
-  renderCardNote(editor, note);
-  document.execCommand("defaultParagraphSeparator", false, "p");
+/** Letters that are written, or removed, one after another are taken back at once; any other change by itself. */
+function actOf(transaction: Transaction): unknown {
+  const growth = transaction.doc.content.size - transaction.before.content.size;
+  return transaction.getMeta("composition") ?? (Math.abs(growth) === 1 ? growth : null);
+}
 
-  const remember = keepNoteHistory(editor);
-  const changeFormat = createNoteFormatter(editor);
-  function format(command: string, value?: string): void {
-    editor.focus();
-    remember("other");
-    if (command === "insertOrderedList") toggleList(editor);
-    else if (command === "fontSize") changeFormat({ size: SIZES[value ?? ""] ?? "normal" });
-    else if (command === "bold" || command === "italic" || command === "underline") changeFormat(command);
+/** A line break at the end of a line, and the one of an empty line, only keeps it open. */
+function readDocument(note: unknown): Node {
+  const shown = normalizeCardNote(note);
+  for (const runs of getNoteLines(shown)) {
+    const last = runs.at(-1);
+    if (last) last.text = last.text.replace(/\n$/, "");
   }
-  editor.addEventListener("beforeinput", (event) => {
-    if (event.defaultPrevented) return;
-    if (event.inputType.startsWith("format")) {
-      event.preventDefault();
-      format(event.inputType.slice("format".length).toLowerCase()); // "formatBold", by a key
-      return;
-    }
-    const isTyping = event.inputType === "insertText" || event.inputType.startsWith("delete");
-    remember(isTyping ? "typing" : "other");
-    if (changeLines(editor, event)) event.preventDefault();
-  });
-  return { element: editor, format };
-}
-
-/** Does what concerns more than the text of one line. True when nothing is left to the browser. */
-function changeLines(editor: HTMLElement, event: InputEvent): boolean {
-  const { inputType, dataTransfer } = event;
-  const [range] = event.getTargetRanges();
-  if (!range || /Composition|ByDrag/.test(inputType)) return false;
-
-  const target = toNoteRange(editor, range);
-  const html = dataTransfer?.getData("text/html");
-  if (html) {
-    const lines = readPastedLines(html);
-    if (lines.length > 0) replaceLines(editor, target, lines); // else nothing but pictures
-    return true;
-  }
-  if (inputType === "deleteContentBackward" && isAtItemStart(editor)) {
-    toggleList(editor);
-    return true;
-  }
-  const isAcrossLines = target.start.line !== target.end.line;
-  if (isAcrossLines) replaceLines(editor, target, [{ isItem: false, runs: [] }]);
-  if (dataTransfer) document.execCommand("insertText", false, dataTransfer.getData("text/plain"));
-  return dataTransfer !== null || (inputType.startsWith("delete") && (isAcrossLines || range.collapsed));
-}
-
-function replaceLines(editor: HTMLElement, range: NoteRange, inserted: NoteLine[]): void {
-  const { lines } = readState(editor);
-  const end = replaceText(lines, range, inserted);
-  showState(editor, { lines, selected: { start: end, end } });
-}
-
-function toggleList(editor: HTMLElement): void {
-  const state = readState(editor);
-  toggleItems(state.lines, state.selected);
-  showState(editor, state);
-}
-
-function isAtItemStart(editor: HTMLElement): boolean {
-  const { lines, selected } = readState(editor);
-  const isCaret = getSelection()?.isCollapsed === true;
-  return isCaret && selected.start.offset === 0 && lines[selected.start.line]?.isItem === true;
+  const drawn = document.createElement("div");
+  renderCardNote(drawn, shown);
+  for (const filler of drawn.querySelectorAll("br")) filler.remove();
+  return DOMParser.fromSchema(schema).parse(drawn, { preserveWhitespace: true });
 }

@@ -7,19 +7,17 @@ import { emoji } from "../../ui/icons.ts";
 import { createNoteEditor } from "./note-editor.ts";
 import { createNoteToolbar } from "./note-toolbar.ts";
 
-export interface NoteForm {
-  dialog: HTMLElement;
-  editor: HTMLElement;
-  closeButton: HTMLButtonElement;
-  cancelButton: HTMLButtonElement;
-  saveButton: HTMLButtonElement;
-  /** While a note is being saved nothing in the dialog can be changed. */
-  setSaving(isSaving: boolean): void;
-}
-
 /** The dialog with a card's note; without `isEditable` it can only be read. */
-export function createNoteForm(card: CardRecord, isEditable: boolean): NoteForm {
-  const { element: editor, format } = createNoteEditor(`Заметка: ${card.title}`, card.note);
+export function createNoteForm(card: CardRecord, isEditable: boolean) {
+  const editor = element("div", {
+    class: "note-editor",
+    role: "textbox",
+    spellcheck: "true",
+    "aria-multiline": true,
+    "aria-label": `Заметка: ${card.title}`,
+    "data-placeholder": "Набросайте идею, короткий план или полезную мысль…",
+  });
+  const { format, setEditable } = createNoteEditor(editor, card.note, updateCounter);
   const toolbar = createNoteToolbar(format);
   const counter = element("span", { class: "note-counter" });
   const closeButton = createIconButton("×", "Закрыть заметку");
@@ -38,23 +36,23 @@ export function createNoteForm(card: CardRecord, isEditable: boolean): NoteForm 
   });
 
   function updateCounter(): void {
-    const { length } = editor.textContent.replaceAll("\n", "");
-    editor.classList.toggle("is-empty", length === 0 && !editor.querySelector("ol, p + p"));
+    const { length } = editor.textContent;
+    editor.classList.toggle("is-empty", length === 0 && !editor.querySelector("ol, p + p, br + br"));
     const isTooLong = length > MAX_NOTE_CHARS;
     counter.textContent = `${Math.min(length, MAX_NOTE_CHARS)} / ${MAX_NOTE_CHARS}`;
     counter.classList.toggle("is-over-limit", isTooLong);
     saveButton.disabled = isTooLong || editor.contentEditable !== "true";
   }
+  /** While a note is being saved nothing in the dialog can be changed. */
   function setSaving(isSaving: boolean): void {
     const canChange = isEditable && !isSaving;
     dialog.classList.toggle("is-saving", isSaving);
-    editor.contentEditable = String(canChange);
+    setEditable(canChange);
     for (const button of toolbar.querySelectorAll("button")) button.disabled = !canChange;
     for (const button of [closeButton, cancelButton]) button.disabled = isSaving;
     saveButton.textContent = isSaving ? "Сохраняю…" : "Сохранить заметку";
     updateCounter();
   }
-  editor.addEventListener("input", updateCounter);
   setSaving(false);
   return { dialog, editor, closeButton, cancelButton, saveButton, setSaving };
 }

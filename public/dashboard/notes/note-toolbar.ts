@@ -1,8 +1,8 @@
 import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 
-/** Buttons that format the selected text of a note; `format` gets the editing command and its value. */
-export function createNoteToolbar(format: (command: string, value?: string) => void): HTMLElement {
+/** Buttons that format the selected text of a note; `format` gets the editing command with its value. */
+export function createNoteToolbar(format: (command: string) => void): HTMLElement {
   const toolbar = element(
     "div",
     { class: "note-toolbar", role: "toolbar", "aria-label": "Форматирование заметки" },
@@ -24,7 +24,7 @@ export function createNoteToolbar(format: (command: string, value?: string) => v
   toolbar.addEventListener("mousedown", (event) => event.preventDefault());
   toolbar.addEventListener("click", ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLElement>("[data-note-command]") : null;
-    if (button?.dataset.noteCommand) format(button.dataset.noteCommand, button.dataset.noteValue);
+    if (button) format(`${button.dataset.noteCommand}${button.dataset.noteValue ?? ""}`);
   });
   return toolbar;
 }

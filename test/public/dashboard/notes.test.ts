@@ -141,10 +141,17 @@ test("text from elsewhere keeps only the formatting that a note knows", async (c
 
   await openNote(page);
   await page.keyboard.press("Control+v");
-  assert.equal(
-    await page.locator(".note-editor").innerHTML(),
-    "<p>Заголовок</p><p>раз два</p><ol><li><strong>три</strong></li><li><em>&lt;img&gt;</em></li></ol><p><br></p><p>a  b\nc</p>",
-  );
+  const read = () => page.evaluate("TamselCardNotes.readCardNote(document.querySelector('.note-editor')).blocks");
+  assert.deepEqual(await read(), [
+    paragraph({ text: "Заголовок", ...plain }),
+    paragraph({ text: "раз два (https://example.ru/)", ...plain }),
+    {
+      type: "ordered-list",
+      items: [[{ text: "три", ...plain, bold: true }], [{ text: "<img>", ...plain, italic: true }]],
+    },
+    paragraph({ text: "\n", ...plain }),
+    paragraph({ text: "a  b\nc", ...plain }),
+  ]);
 });
 
 test("a note is refused when a part would be lost, and finds its card wherever that stands by then", async (context) => {

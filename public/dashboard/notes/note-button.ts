@@ -1,0 +1,27 @@
+import { isCardNoteEmpty } from "../../../model/card-note.ts";
+import type { CardRecord } from "../../../model/dashboard.ts";
+import { createIconButton, setPressed } from "../../ui/buttons.ts";
+import { hasOpenDialog } from "../../ui/modal.ts";
+import { showNotification } from "../../ui/notifications.ts";
+
+/** Opens the card's note, and shows whether there is one. */
+export function createCardNoteButton(card: CardRecord, blockIndex: number): HTMLButtonElement {
+  const hasNote = !isCardNoteEmpty(card.note);
+  const label = hasNote ? "Открыть заметку карточки" : "Добавить заметку карточки";
+  const button = createIconButton("📝", label, hasNote ? "card-note-button has-note" : "card-note-button");
+  setPressed(button, hasNote);
+  button.setAttribute("aria-haspopup", "dialog");
+  button.addEventListener("click", () => void openNote(card, blockIndex));
+  return button;
+}
+
+/** The editor is loaded with the first note. Whoever clicks twice meanwhile gets it once. */
+async function openNote(card: CardRecord, blockIndex: number): Promise<void> {
+  const dialog = await import("./note-dialog.ts").catch((error) => console.error(error));
+  if (!dialog) {
+    const message = "Модуль заметок не загрузился. Перезапустите приложение.";
+    showNotification({ type: "error", title: "Заметка недоступна", message });
+  } else if (!hasOpenDialog()) {
+    dialog.openCardNoteDialog(card, blockIndex);
+  }
+}

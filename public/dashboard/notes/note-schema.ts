@@ -1,0 +1,38 @@
+import { type Mark, Schema } from "prosemirror-model";
+
+/** Exactly what a note can hold, so that whatever is shown can be stored. What is pasted may say it in other ways. */
+export const schema = new Schema({
+  nodes: {
+    doc: { content: "block+" },
+    paragraph: { group: "block", content: "inline*", parseDOM: [{ tag: "p" }, { tag: "tr" }], toDOM: () => ["p", 0] },
+    list: { group: "block", content: "item+", parseDOM: [{ tag: "ol" }], toDOM: () => ["ol", 0] },
+    item: { content: "paragraph", defining: true, parseDOM: [{ tag: "li", context: "list/" }], toDOM: () => ["li", 0] },
+    text: { group: "inline" },
+    lineBreak: {
+      group: "inline",
+      inline: true,
+      selectable: false,
+      leafText: () => "\n",
+      linebreakReplacement: true,
+      parseDOM: [{ tag: "br" }],
+      toDOM: () => ["br"],
+    },
+  },
+  marks: {
+    size: {
+      attrs: { size: {} },
+      parseDOM: [{ tag: "[data-note-size]", getAttrs: ({ dataset }) => ({ size: dataset.noteSize }) }],
+      toDOM: ({ attrs }: Mark) => ["span", { "data-note-size": attrs.size }, 0],
+    },
+    bold: {
+      parseDOM: [
+        { tag: "strong" },
+        { tag: "b", getAttrs: ({ style }) => (style.fontWeight === "normal" ? false : null) },
+        { style: "font-weight", getAttrs: (weight) => (/^(bold|[6-9]00)$/.test(weight) ? null : false) },
+      ],
+      toDOM: () => ["strong", 0],
+    },
+    italic: { parseDOM: [{ tag: "em" }, { tag: "i" }, { style: "font-style=italic" }], toDOM: () => ["em", 0] },
+    underline: { parseDOM: [{ tag: "u" }, { style: "text-decoration=underline" }], toDOM: () => ["u", 0] },
+  },
+});
