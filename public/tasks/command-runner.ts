@@ -10,8 +10,8 @@ export interface CommandOptions {
   notifySuccess?: boolean;
 }
 
-/** Runs commands for screens, and tells the user how they went. */
-export function createCommandRunner(notify: Notify) {
+/** Runs commands for screens, and tells the user how they went. `hasTasks` says whether the last load has succeeded. */
+export function createCommandRunner(notify: Notify, hasTasks: () => boolean) {
   /** Gives null when the command failed. */
   async function run<Answer>(
     command: () => Promise<Answer>,
@@ -31,7 +31,7 @@ export function createCommandRunner(notify: Notify) {
   }
 
   function reportError(error: unknown): void {
-    const [message, tone, icon] = describeFailure(error);
+    const [message, tone, icon] = describeFailure(error, hasTasks());
     notify(message, { tone, icon, duration: 5000 });
   }
 
@@ -56,15 +56,18 @@ export function createCommandRunner(notify: Notify) {
   };
 }
 
-function describeFailure(error: unknown): [message: string, tone: ToastOptions["tone"], icon: string] {
+function describeFailure(
+  error: unknown,
+  hasTasks: boolean,
+): [message: string, tone: ToastOptions["tone"], icon: string] {
   const { isRevisionConflict, isConfigConflict, isPreviewStale, isStorageBlocked }: Partial<TasksApiError> =
     error instanceof TasksApiError ? error : {};
-  if (isRevisionConflict) {
-    return ["Доска изменилась в другом действии. Загружена свежая версия, повторите команду.", "warning", "↻"];
-  }
+  const whatNext = hasTasks
+    ? "Загружена свежая версия, повторите команду."
+    : "Свежую версию загрузить не удалось: обновите доску и повторите команду.";
+  if (isRevisionConflict) return [`Доска изменилась в другом действии. ${whatNext}`, "warning", "↻"];
   if (isConfigConflict || isPreviewStale) {
-    const message = "Dashboard изменился после предварительной проверки. Загружена свежая версия, повторите команду.";
-    return [message, "warning", "↻"];
+    return [`Dashboard изменился после предварительной проверки. ${whatNext}`, "warning", "↻"];
   }
   if (isStorageBlocked) {
     return ["Хранилище Task заблокировано. Изменение отменено для защиты данных.", "error", "!"];

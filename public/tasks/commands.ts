@@ -55,7 +55,7 @@ export type TaskCommands = ReturnType<typeof createTaskCommands>;
 export function createTaskCommands({ api, store, notify }: CommandSurroundings) {
   const tasks = createTaskChanges(api, store);
   const workflow = createWorkflowChanges(api, store);
-  const { execute, executeResult } = createCommandRunner(notify);
+  const { execute, executeResult } = createCommandRunner(notify, () => store.getState().error === null);
   const { updateTask, createTask, moveTask, updateProjectColor } = tasks;
 
   const selectAttachmentPath = (type: "file" | "folder") => api.selectLocalPath(type);
@@ -120,7 +120,7 @@ function createTaskChanges(api: TasksApi, store: TaskStore) {
         request: (revision) => creations.create(payload, current(), () => api.createTask(payload, revision)),
         reconcile: reconcileTask,
         mayKeepRevision: true,
-        findStored: (loaded) => creations.findCreated(payload, loaded),
+        findStored: (loaded, before) => creations.findLost(payload, loaded, before),
       }),
 
     updateTask: (taskId: string, patch: Api.UpdateTaskPayload) =>

@@ -123,13 +123,14 @@ export function createChanges(state: StoreState, { capabilities, runtime, reload
     const loaded = await reload().catch(() => null);
     const reply = loaded && findStored?.(loaded, before);
     if (reply) return reply;
-    const { code, status, details } = error;
     // Tasks that a change may leave as they were say nothing of it, unless it can be found among them.
     const isTold = findStored !== undefined || !mayKeepRevision;
-    const message =
-      isTold && loaded?.revision === before.revision
-        ? "Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."
-        : "Ответ сервера потерян. Проверьте, сохранилось ли изменение, прежде чем повторять его.";
+    const isLost = isTold && loaded?.revision === before.revision;
+    if (isLost && saysWhy(error)) throw error;
+    const { code, status, details } = error;
+    const message = isLost
+      ? "Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."
+      : "Ответ сервера потерян. Проверьте, сохранилось ли изменение, прежде чем повторять его.";
     throw new TasksApiError(message, { code, status, details, cause: error });
   }
 
@@ -147,12 +148,20 @@ export function createChanges(state: StoreState, { capabilities, runtime, reload
   };
 }
 
-const UNREADABLE_ANSWERS = ["TASK_API_RESPONSE_INVALID", "TASK_MUTATION_RESPONSE_INVALID"];
+/** They come before anything is written, whatever the status beside them. */
+const REFUSALS = ["RECOVERY_GATE_BLOCKED", "TASKS_STORAGE_BLOCKED", "TASKS_EXPECTED_REVISION_INVALID"];
 
-/** Whether the server may have made the change although it looks failed. */
+/**
+ * Whether the server may have made the change although it looks failed: nothing proves the contrary but its own refusal.
+ * A disk that another program holds for a moment, for one, can fail after the tasks were written.
+ */
 export function isOutcomeUnknown({ code, status }: TasksApiError): boolean {
-  if (code === "TASK_API_NETWORK_ERROR" || code === "TASKS_COMMIT_STATE_AMBIGUOUS") return true;
-  return UNREADABLE_ANSWERS.includes(code) && !(status >= 400 && status < 500);
+  return !REFUSALS.includes(code) && !(status >= 400 && status < 500);
+}
+
+/** Whether the server's own words came with the failure. */
+function saysWhy({ code, status }: TasksApiError): boolean {
+  return status >= 500 && code !== "TASK_API_RESPONSE_INVALID" && code !== "TASK_API_REQUEST_FAILED";
 }
 
 function refuse(code: string, message: string): TasksApiError {

@@ -42,15 +42,19 @@ export function createCreationMemory() {
   function findCreated(payload: CreateTaskPayload, { revision, tasks }: TaskSnapshot): TaskChanged | null {
     const sent = stableStringify(payload);
     const known = unconfirmed.get(sent);
-    const { title, description = "" } = payload;
-    const task = known && tasks.find((each) => !known.has(each.id) && holdsSent(each, { title, description }));
+    const task = known && tasks.find((each) => !known.has(each.id) && holdsSent(each, payload));
     if (!task) return null;
     unconfirmed.delete(sent);
     return { revision: Number(revision), task };
   }
 
   return {
-    findCreated,
+    /** Looks once the answer is lost. Where nothing was stored at all, the user is told so, and begins anew. */
+    findLost(payload: CreateTaskPayload, loaded: TaskSnapshot, before: TaskSnapshot): TaskChanged | null {
+      const created = findCreated(payload, loaded);
+      if (loaded.revision === before.revision) unconfirmed.delete(stableStringify(payload));
+      return created;
+    },
 
     async create(
       payload: CreateTaskPayload,

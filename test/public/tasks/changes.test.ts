@@ -88,7 +88,7 @@ test("changes go out one by one, each on the revision that the last one brought"
 });
 
 test("a change that another tab has overtaken is refused when the fresh tasks are there", async (context) => {
-  const { server, commands, notices, store, snapshot, find } = await openWithTasks(context);
+  const { server, commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
   await server.change("POST", "/", { title: "Чужая" });
   const { id } = find("А");
   const overtaken = commands.executeUpdateTask(id, { title: "Моя" });
@@ -100,6 +100,13 @@ test("a change that another tab has overtaken is refused when the fresh tasks ar
     "TASK-2 сохранён.",
   ]);
   assert.equal(store.getState().phase, "ready");
+
+  await server.change("POST", "/", { title: "Ещё чужая" });
+  wire.beforeAnswer = async () => {
+    wire.failures = 1;
+  };
+  await commands.executeUpdateTask(id, { title: "Моя" });
+  assert.match(notices.at(-1) ?? "", /Свежую версию загрузить не удалось/);
 });
 
 test("a change whose answer is lost is found among the tasks, and no creation happens twice", async (context) => {
@@ -110,6 +117,16 @@ test("a change whose answer is lost is found among the tasks, and no creation ha
   wire.losesAnswer = true;
   assert.ok(await commands.executeUpdateTask(find("А").id, { description: "Текст " }));
   assert.deepEqual(notices.splice(0), ["Task создан.", "TASK-1 сохранён."]);
+
+  const busy = () => Response.json({ ok: false, error: { code: "EBUSY", message: "Файл занят." } }, { status: 500 });
+  for (const [answer, title] of [[busy(), "500"] as const, [Response.json({}), "200"] as const]) {
+    wire.otherAnswer = answer;
+    assert.ok(await commands.executeUpdateTask(find("А").id, { description: title }), title);
+  }
+  wire.otherAnswer = busy();
+  wire.failures = 1;
+  assert.equal(await commands.executeUpdateTask(find("А").id, { description: "Не записано" }), null);
+  assert.deepEqual(notices.splice(0), ["TASK-1 сохранён.", "TASK-1 сохранён.", "Файл занят."]);
 
   // The server goes away after it has made the task, and comes back later.
   store.setSelectedTaskId(find("А").id);
@@ -138,16 +155,17 @@ test("a change whose answer is lost is found among the tasks, and no creation ha
 });
 
 test("a change that never reached the server is said not to be saved", async (context) => {
-  const { commands, wire, notices, snapshot, find } = await openWithTasks(context);
+  const { server, commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
   wire.failures = 1;
   assert.equal(await commands.executeMove(find("А").id, "status_done"), false);
   assert.equal(snapshot().tasks[0]?.statusId, "status_backlog");
   assert.deepEqual(notices, ["Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."]);
 
-  // What is made in place of a failed creation is no answer to a later one.
+  // What is made after a failed creation is no answer to a later one, whoever made it.
   wire.failures = 1;
   assert.equal(await commands.executeCreateTask({ title: "Г" }), null);
-  await commands.createTask({ title: "Г", priority: "high" });
+  await server.change("POST", "/", { title: "Г" });
+  await store.load({ force: true });
   await commands.createTask({ title: "Г" });
   assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г", "Г"]);
 });

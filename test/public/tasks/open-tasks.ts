@@ -16,21 +16,28 @@ export async function openTasks(context: TestContext) {
     losesAnswer: false,
     /** So many of the next requests never reach the server. */
     failures: 0,
+    /** What the page hears in place of the answer to the next change, made or not. */
+    otherAnswer: null as Response | null,
     /** Runs before each answer reaches the page. */
     beforeAnswer: async (_path: string) => {},
   };
   const send = async (path: string, { method = "GET", body }: RequestInit) => {
     const sent = typeof body === "string" ? JSON.parse(body) : undefined;
     if (method !== "GET") wire.changes.push(`${method} ${sent?.expectedRevision}`);
+    const other = method === "GET" ? null : wire.otherAnswer;
+    if (other) wire.otherAnswer = null;
     wire.failures -= 1;
-    if (wire.failures >= 0) throw new TypeError("Failed to fetch");
+    if (wire.failures >= 0) {
+      if (other) return other;
+      throw new TypeError("Failed to fetch");
+    }
     const answer = await server.call(method, path.replace("/api/tasks", "") || "/", sent);
     await wire.beforeAnswer(path);
     if (method !== "GET" && wire.losesAnswer) {
       wire.losesAnswer = false;
       throw new TypeError("Failed to fetch");
     }
-    return Response.json(answer.body, { status: answer.status });
+    return other ?? Response.json(answer.body, { status: answer.status });
   };
 
   const notices: string[] = [];
