@@ -31,9 +31,9 @@ export interface ProposedLink {
   clientKey: string | null;
   title: string | null;
   linkType: "url" | null;
-  /** The address without credentials, query and fragment; null when it was refused. */
+  /** The address without credentials; null when it was refused. */
   url: string | null;
-  /** Equal for addresses that count as the same. */
+  /** Its short form, in which an assistant is shown the links that there are. */
   comparisonKey: string | null;
   rejected: boolean;
   rejectionReason: string | null;
@@ -49,6 +49,8 @@ export interface ProposedLink {
 export interface CardReferenceView {
   status: "resolved" | "unresolved" | "not_required";
   cardRef: string | null;
+  /** That card as it is now; null when there is none or it has gone. */
+  card: ({ title: string; icon: string } & CardTarget) | null;
 }
 
 export interface CardProposal {
@@ -189,6 +191,9 @@ export interface TargetCatalog {
   }[];
 }
 
+type ComparedLink = Omit<CardLinkView, "order" | "localTargetOmitted">;
+
+/** Against the card that lives on in the placed one, or else the one that makes way for it. */
 export interface CardDiff {
   titleChanged: boolean;
   iconChanged: boolean;
@@ -196,9 +201,14 @@ export interface CardDiff {
   projectStatusChanged: boolean;
   /** The card's note goes. */
   noteRemoved: boolean;
+  /** They are gone from the dashboard. */
   removedLinks: Omit<CardLinkView, "order">[];
-  addedLinks: Omit<CardLinkView, "order" | "localTargetOmitted">[];
-  preservedLinks: Omit<CardLinkView, "order" | "localTargetOmitted">[];
+  /** They go to another card of the import, called so. */
+  movedLinks: (ComparedLink & { movedTo: string })[];
+  /** `movedFrom` is the title of the card that does without the link from now on, or null. */
+  addedLinks: (ComparedLink & { movedFrom: string | null })[];
+  /** Web links only; `previousTitle` is null unless the link gets another one. */
+  preservedLinks: (ComparedLink & { previousTitle: string | null })[];
   /** Something of the present card is lost. */
   destructive: boolean;
 }
@@ -211,11 +221,11 @@ export interface CardMappingView extends CardMapping {
   proposedCard: CardView | null;
   diff: CardDiff | null;
   cardIdStrategy: {
-    strategy: "preserve_target_slot_card_id";
+    strategy: "preserve_target_slot_card_id" | "move_reference_card_id" | "create_card_id";
     currentTargetCardId: string;
     resultingCardId: string;
-    referenceCardIdTransferred: false;
-    newBackendCardIdWillBeCreated: false;
+    referenceCardIdTransferred: boolean;
+    newBackendCardIdWillBeCreated: boolean;
   } | null;
   linkStrategy: "merge_append" | "replace_ordered";
   referenceRecommendation: CardReferenceView | null;
@@ -276,6 +286,9 @@ export interface CardsImportPreview {
   promptContext: {
     used: boolean;
     state: "active" | "not_used";
+    /** When the request was made that the answer is read against, and what for. */
+    createdAt: string | null;
+    goal: string | null;
     packageChecksum: string | null;
     expiresAt: string | null;
   };

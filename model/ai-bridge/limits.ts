@@ -101,11 +101,12 @@ export const AI_BRIDGE_CARDS_IMPORT_LIMITS = Object.freeze({
   maxLinkTitleLength,
   maxValidationIssues: 500,
   maxMappings: maxCardCount,
-  maxRegistryEntryBytes: 768 * KIB,
+  maxRegistryEntryBytes: 2 * MIB,
   maxRegistryTotalBytes: 16 * MIB,
   maxActivePreviews: 100,
   previewTtlMs: 10 * 60 * 1000,
-  maxPromptContextEntryBytes: 128 * KIB,
+  /** It holds the links that were shown, with their whole addresses. */
+  maxPromptContextEntryBytes: MIB,
   maxActivePromptContexts: 100,
   promptContextTtlMs: 60 * 60 * 1000,
 });

@@ -155,12 +155,16 @@ export interface CardsArtifacts {
   relatedTasks: { taskRef: string; title: string; projectCardRefs: string[] }[];
 }
 
-/** The card that "C1" stood for in a prompt. It never leaves the server. */
+/** The card that "C1" stood for in a prompt, as it was then. It never leaves the server. */
 export interface AdvisoryCardReference {
   cardId: string;
   workspaceId: string;
   slot: number;
   cardSnapshotChecksum: string;
+  title: string;
+  icon: string;
+  /** The links whose titles and short addresses the prompt has shown. */
+  shownLinks: { linkRef: string; label: string; value: string }[];
 }
 
 // Previews

@@ -9,10 +9,10 @@ import { applyLifecycleResolutions, normalizeResolutions } from "../../tasks/lif
 import { syncProjectAppearance } from "../../tasks/project-links.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
 import { ImportApplyError } from "../apply-request.ts";
-import { sanitizeHttpUrl } from "../context/sanitize-url.ts";
 import type { CardsImportPayload, EffectivePlan } from "./import-payload.ts";
 import { createPlan } from "./mapped-preview.ts";
 import { type PlacedRow, placeRows } from "./placed-rows.ts";
+import { cleanAddress } from "./proposed-address.ts";
 
 const { maxIncludedCards } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -30,7 +30,8 @@ export function buildCandidate(
 ): { config: DashboardConfig; summary: CardsApplyResult["summary"] } {
   assertApplicableRows(payload);
   const { effectivePlan } = payload;
-  const { rows, nextConfig } = placeRows(payload, config);
+  const { configChecksum } = payload.binding;
+  const { rows, nextConfig } = placeRows(payload, { config, state, configChecksum });
   const { disappearing, appearing } = collectCatalogDelta(config, nextConfig);
   const rebuiltPlan = createPlan(rows, {
     disappearingProjectIds: disappearing.map(({ id }) => id),
@@ -90,8 +91,8 @@ function assertApplicableRows({ cards, mappings, effectivePlan }: ApplicablePayl
 }
 
 function isSafe(url: string): boolean {
-  const address = sanitizeHttpUrl(url);
-  return address.available && address.displayUrl === url;
+  const address = cleanAddress(url);
+  return address.available && address.url === url;
 }
 
 function readResolutions(
@@ -125,7 +126,7 @@ function countChanges(rows: PlacedRow[], { mappings }: EffectivePlan) {
 
 /** Tasks show the new title and icon of a project also where no task names it now. */
 function syncRenamedProjects(state: TaskState, config: DashboardConfig, rows: PlacedRow[]): void {
-  const cardIds = rows.flatMap(({ placement }) => (placement ? [placement.view.id] : []));
+  const cardIds = rows.flatMap(({ placement }) => placement?.card.id ?? []);
   const known = cardIds.filter((id) => Object.hasOwn(state.projectAppearance, id));
   syncProjectAppearance(state, config, known);
 }

@@ -11,6 +11,7 @@ import { createImportPreviews, type PreviewPayload } from "../import-previews.ts
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
 import type { ProjectNumbers, ResolvedProject } from "./lifecycle.ts";
+import type { ShownCards } from "./own-links.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
 /** What the server keeps of a preview. Placements and the apply work from this alone. */
@@ -18,6 +19,8 @@ export interface CardsImportPayload
   extends PreviewPayload,
     Pick<CardsImportPreview, "binding" | "input" | "promptContext"> {
   cards: NormalizedCardProposal[];
+  /** What the answer's request has shown. */
+  shownCards: ShownCards;
   normalizedPayloadChecksum: string;
   schemaChecksum: string;
   validationWarnings: CardsImportIssue[];

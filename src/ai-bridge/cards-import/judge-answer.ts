@@ -10,8 +10,9 @@ import type { StrictJsonResult } from "../answers/strict-json.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { checksumValue } from "../stable-json.ts";
 import { createCardsIssue, isUrlSchemaNoise, mapSchemaIssue } from "./cards-issues.ts";
+import { isShort } from "./match-links.ts";
 import type { OwnLinks } from "./own-links.ts";
-import { type CardProposalEntry, normalizeCard } from "./proposals.ts";
+import { type AnswerContext, type CardProposalEntry, normalizeCard } from "./proposals.ts";
 import { findSystemFields } from "./system-fields.ts";
 
 const LIMITS = AI_BRIDGE_CARDS_IMPORT_LIMITS;
@@ -37,11 +38,8 @@ export interface JudgedAnswer {
 }
 
 /** Finds everything wrong with an answer, given what its prompt has promised. */
-export function judgeAnswer(
-  { parsed, facts }: StrictJsonResult,
-  promised: PromptContextPackage | null,
-  ownLinks: OwnLinks,
-): JudgedAnswer {
+export function judgeAnswer({ parsed, facts }: StrictJsonResult, context: AnswerContext): JudgedAnswer {
+  const { promised, ownLinks } = context;
   const schema = createAnswerSchema(promised);
   const rawCards = Array.isArray(parsed.cards) ? parsed.cards : [];
   const counts = { proposalCardCount: rawCards.length, proposalLinkCount: countLinks(rawCards) };
@@ -51,7 +49,7 @@ export function judgeAnswer(
   ];
   const documentWarnings = facts.fenceRemoved ? [FENCE_WARNING] : [];
 
-  const entries = rawCards.map((card, index) => normalizeCard(card, index, promised, ownLinks));
+  const entries = rawCards.map((card, index) => normalizeCard(card, index, context));
   markRepeatedKeys(entries);
   markRepeatedAddresses(entries, ownLinks);
   for (const { errors, warnings } of entries) {
@@ -132,15 +130,17 @@ function markRepeatedKeys(entries: CardProposalEntry[]): void {
   }
 }
 
-/** Where several of the user's links share the short form, nobody can tell whether it is the same address. */
+/** Where several of the user's links share a short form that is handed back, nobody can tell whether it is the same. */
 function markRepeatedAddresses(entries: CardProposalEntry[], ownLinks: OwnLinks): void {
   const firstUses = new Map<string, { firstCardClientKey: string | null; firstLinkClientKey: string | null }>();
   for (const { sourceIndex, clientKey, normalized, warnings } of entries) {
     for (const link of normalized?.links ?? []) {
-      if (link.comparisonKey === null || (ownLinks.get(link.comparisonKey)?.length ?? 0) > 1) continue;
-      const details = firstUses.get(link.comparisonKey);
+      const { url, comparisonKey } = link;
+      const isShared = (ownLinks.get(comparisonKey ?? "")?.length ?? 0) > 1 && isShort(link);
+      if (url === null || isShared) continue;
+      const details = firstUses.get(url);
       if (!details) {
-        firstUses.set(link.comparisonKey, { firstCardClientKey: clientKey, firstLinkClientKey: link.clientKey });
+        firstUses.set(url, { firstCardClientKey: clientKey, firstLinkClientKey: link.clientKey });
       } else if (details.firstCardClientKey !== clientKey) {
         const path = `cards[${sourceIndex}].links[${link.sourceIndex}].url`;
         const options = { severity: "warning", sourceIndex, clientKey, path, details } as const;

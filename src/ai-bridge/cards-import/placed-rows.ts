@@ -1,69 +1,59 @@
-import type {
-  CardMapping,
-  CardMappingView,
-  CardsImportIssue,
-  CardTarget,
-  ProposedLink,
-} from "../../../model/ai-bridge/cards-import.ts";
-import type { CardRecord, DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
-import { cloneJson } from "../../../model/json.ts";
+import type { CardDiff, CardMapping, CardMappingView, CardTarget } from "../../../model/ai-bridge/cards-import.ts";
+import type { CardRecord, DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
+import type { TasksContext } from "../../tasks/store.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
-import { createCardsIssue } from "./cards-issues.ts";
+import { compareCards } from "./comparison.ts";
+import { type CardToPlace, getLinkStrategy } from "./continued-cards.ts";
 import type { CardsImportPayload } from "./import-payload.ts";
-import { normalizeExistingUrl } from "./link-view.ts";
-import { collectOwnLinks } from "./own-links.ts";
-import { getLinkStrategy, type Placement, placeProposal } from "./placement.ts";
+import { viewCard } from "./link-view.ts";
+import { type PlacedCard, placeCards } from "./placement.ts";
+import { findLinkIssues, findMissingConsents, reportRow } from "./placement-issues.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
 export interface PlacedRow {
   view: CardMappingView;
   /** Null until the proposal is included and has a place. */
-  placement: Placement | null;
+  placement: (PlacedCard & { diff: CardDiff }) | null;
 }
 
-/** Puts every included proposal into its slot. The preview shows this, and the apply writes it. */
+/** Puts every included proposal into its place. The preview shows this, and the apply writes it. */
 export function placeRows(
-  { cards, mappings }: Pick<CardsImportPayload, "cards" | "mappings">,
-  config: DashboardConfig,
+  { cards, mappings, shownCards }: Pick<CardsImportPayload, "cards" | "mappings" | "shownCards">,
+  { config, state, configChecksum }: TasksContext,
 ): { rows: PlacedRow[]; nextConfig: DashboardConfig } {
-  const nextConfig = cloneJson(config);
-  const ownLinks = collectOwnLinks(config);
-  const takenBy = new Map<CardRecord, string | null>();
   // There is one row for each proposal, in the same order.
-  const rows = cards.map((proposal, index): PlacedRow => {
-    const mapping = mappings[index] as CardMapping;
-    const { included, target, clientKey } = mapping;
+  const entries = cards.map((proposal, index) => ({ proposal, mapping: mappings[index] as CardMapping }));
+  const toPlace = entries.flatMap(({ proposal, mapping }): CardToPlace[] => {
+    const { included, target } = mapping;
+    return included && target ? [{ proposal, mapping, ...findTarget(config, target) }] : [];
+  });
+  const others = cards.filter((proposal) => !toPlace.some((row) => row.proposal === proposal));
+  const { placed, leaving } = placeCards(toPlace, others, { config, state, configChecksum, shownCards });
+  const diffs = compareCards(placed, leaving, config);
+
+  const rows = entries.map(({ proposal, mapping }): PlacedRow => {
     const view = createEmptyView(mapping, proposal);
-    if (!included) return { view, placement: null };
-    if (!target) {
-      view.errors.push(
-        createRowIssue(clientKey, "MAPPING_INVALID", "Для включённой proposal необходимо выбрать Workspace и slot."),
-      );
+    const position = toPlace.findIndex((row) => row.proposal === proposal);
+    const [row, card, diff] = [toPlace[position], placed[position], diffs[position]];
+    if (!row || !card || !diff) {
+      const message = "Для включённой proposal необходимо выбрать Workspace и slot.";
+      if (mapping.included) view.errors.push(reportRow(mapping, "MAPPING_INVALID", message));
       return { view, placement: null };
     }
-
-    const { workspace, card: currentCard } = findTarget(config, target);
-    if (takenBy.has(currentCard)) {
-      const details = { conflictingClientKey: takenBy.get(currentCard) };
+    const earlier = toPlace.slice(0, position).find(({ occupant }) => occupant === row.occupant);
+    if (earlier) {
+      const details = { conflictingClientKey: earlier.mapping.clientKey };
       const message = "Две proposal cards назначены в один target slot.";
-      view.errors.push(createRowIssue(clientKey, "TARGET_SLOT_DUPLICATE", message, { details }));
-    } else {
-      takenBy.set(currentCard, clientKey);
+      view.errors.push(reportRow(mapping, "TARGET_SLOT_DUPLICATE", message, { details }));
     }
-    const placement = placeProposal(proposal, currentCard, target.slot, mapping, ownLinks);
-    view.errors.push(
-      ...findLinkIssues(mapping, proposal, currentCard),
-      ...findMissingConsents(mapping, proposal, target, placement),
-    );
-    const nextWorkspace = nextConfig.workspaces[config.workspaces.indexOf(workspace)];
-    nextWorkspace?.blocks.splice(target.slot - 1, 1, placement.card);
-    return { view: { ...view, ...describePlacement(placement) }, placement };
+    view.errors.push(...findLinkIssues(row, card), ...findMissingConsents(row, diff));
+    return { view: { ...view, ...describePlacement(row, card), diff }, placement: { ...card, diff } };
   });
-  return { rows, nextConfig };
+  return { rows, nextConfig: replaceCards(config, toPlace, placed, leaving) };
 }
 
 function createEmptyView(mapping: CardMapping, proposal: NormalizedCardProposal): CardMappingView {
-  const { status, cardRef } = proposal.reference;
+  const { status, cardRef, card } = proposal.reference;
   return {
     ...mapping,
     errors: [],
@@ -73,21 +63,24 @@ function createEmptyView(mapping: CardMapping, proposal: NormalizedCardProposal)
     diff: null,
     cardIdStrategy: null,
     linkStrategy: getLinkStrategy(proposal),
-    referenceRecommendation: { status, cardRef },
+    referenceRecommendation: { status, cardRef, card },
   };
 }
 
-function describePlacement({ currentView, view, diff }: Placement): Partial<CardMappingView> {
+function describePlacement({ occupant, slot }: CardToPlace, { card, continued }: PlacedCard): Partial<CardMappingView> {
+  const { id: currentTargetCardId = "" } = occupant;
+  const { id: resultingCardId = "" } = card;
+  const isMoved = continued !== null && continued !== occupant;
+  const isNew = !isMoved && resultingCardId !== currentTargetCardId;
   return {
-    currentCard: currentView,
-    proposedCard: view,
-    diff,
+    currentCard: viewCard(occupant, slot),
+    proposedCard: viewCard(card, slot),
     cardIdStrategy: {
-      strategy: "preserve_target_slot_card_id",
-      currentTargetCardId: currentView.id,
-      resultingCardId: view.id,
-      referenceCardIdTransferred: false,
-      newBackendCardIdWillBeCreated: false,
+      strategy: isMoved ? "move_reference_card_id" : isNew ? "create_card_id" : "preserve_target_slot_card_id",
+      currentTargetCardId,
+      resultingCardId,
+      referenceCardIdTransferred: isMoved,
+      newBackendCardIdWillBeCreated: isNew,
     },
   };
 }
@@ -95,7 +88,7 @@ function describePlacement({ currentView, view, diff }: Placement): Partial<Card
 function findTarget(
   { workspaces }: DashboardConfig,
   { workspaceId, slot }: CardTarget,
-): { workspace: WorkspaceRecord; card: CardRecord } {
+): { occupant: CardRecord; slot: number } {
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   if (!workspace) {
     const message = "Target Workspace не найден.";
@@ -105,74 +98,22 @@ function findTarget(
     const message = "Archived Workspace запрещён для mapping.";
     throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_WORKSPACE_ARCHIVED", message, null, 409);
   }
-  const card = workspace.blocks[slot - 1];
-  if (card) return { workspace, card };
+  const occupant = workspace.blocks[slot - 1];
+  if (occupant) return { occupant, slot };
   const message = "Target slot должен быть 1, 2 или 3.";
   throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_SLOT_INVALID", message, null, 400);
 }
 
-/** Only links that the user has decided on are looked at. */
-function findLinkIssues(
-  { clientKey, linkDecisions }: CardMapping,
-  proposal: NormalizedCardProposal,
-  currentCard: CardRecord,
-): CardsImportIssue[] {
-  const chosen = proposal.links.flatMap((link) => {
-    const decision = linkDecisions.find((other) => other.clientKey === link.clientKey);
-    return decision?.included ? [{ ...link, isAcknowledged: decision.duplicateAcknowledged }] : [];
-  });
-  const report = (code: string, message: string, { clientKey: field }: ProposedLink) =>
-    createRowIssue(clientKey, code, message, { field });
-  const issues = chosen.flatMap((link) => {
-    if (link.rejected) return report("URL_INVALID", "Rejected URL нельзя включить в mapping.", link);
-    if (!link.duplicateWithinProposal || link.isAcknowledged) return [];
-    return report("URL_DUPLICATE_ACK_REQUIRED", "Повторяющийся URL требует подтверждения.", link);
-  });
-  if (getLinkStrategy(proposal) !== "merge_append") return issues;
-  const presentKeys = new Set(currentCard.links.map(normalizeExistingUrl));
-  const repeated = chosen.filter(
-    (link) => link.comparisonKey !== null && presentKeys.has(link.comparisonKey) && !link.isAcknowledged,
-  );
-  const message = "URL уже существует в target card.";
-  return [...issues, ...repeated.map((link) => report("URL_DUPLICATE_ACK_REQUIRED", message, link))];
-}
-
-function findMissingConsents(
-  { clientKey, acknowledgements }: CardMapping,
-  { reference: { internal } }: NormalizedCardProposal,
-  target: CardTarget,
-  { diff, currentView, view }: Placement,
-): CardsImportIssue[] {
-  const staysProject = currentView.kind === "project" && view.kind === "project";
-  const isElsewhere =
-    internal !== null && (internal.workspaceId !== target.workspaceId || internal.slot !== target.slot);
-  const consents: [isNeeded: boolean, consent: keyof CardMapping["acknowledgements"], code: string, message: string][] =
-    [
-      [
-        isElsewhere,
-        "referenceTargetMismatch",
-        "REFERENCE_TARGET_MISMATCH",
-        "Target slot отличается от advisory referenceCardRef.",
-      ],
-      [diff.destructive, "destructiveReplace", "DESTRUCTIVE", "Замена содержимого slot требует подтверждения."],
-      [diff.kindChanged, "kindChange", "KIND_CHANGE", "Смена card kind требует подтверждения."],
-      [
-        staysProject && diff.projectStatusChanged,
-        "projectStatusChange",
-        "PROJECT_STATUS",
-        "Смена project status требует подтверждения.",
-      ],
-    ];
-  return consents
-    .filter(([isNeeded, consent]) => isNeeded && !acknowledgements[consent])
-    .map(([, , code, message]) => createRowIssue(clientKey, `${code}_ACK_REQUIRED`, message));
-}
-
-function createRowIssue(
-  clientKey: string | null,
-  code: string,
-  message: string,
-  { field, details }: { field?: string | null; details?: CardsImportIssue["details"] } = {},
-): CardsImportIssue {
-  return createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { clientKey, field: field ?? undefined, details });
+/** A new document: the given one may still be in use. */
+function replaceCards(
+  config: DashboardConfig,
+  rows: CardToPlace[],
+  placed: PlacedCard[],
+  leaving: ReadonlySet<LinkRecord>,
+): DashboardConfig {
+  const newCards = new Map(rows.map(({ occupant }, index) => [occupant, placed[index]?.card]));
+  const replace = (card: CardRecord) =>
+    newCards.get(card) ?? { ...card, links: card.links.filter((link) => !leaving.has(link)) };
+  const workspaces = config.workspaces.map((workspace) => ({ ...workspace, blocks: workspace.blocks.map(replace) }));
+  return { ...config, workspaces };
 }

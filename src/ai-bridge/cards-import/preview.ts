@@ -25,7 +25,9 @@ export function previewAnswer(
   promptContext: TokenEntry<PromptContextPackage> | null,
 ): AnswerPreview {
   const promised = promptContext?.payload ?? null;
-  const judged = judgeAnswer(answer, promised, collectOwnLinks(data.config));
+  const shownCards = promised?.cardReferences ?? null;
+  const { config } = data;
+  const judged = judgeAnswer(answer, { promised, config, ownLinks: collectOwnLinks(config, shownCards) });
   const { entries, errors, warnings, counts, schemaChecksum } = judged;
   const cards = entries.flatMap(({ normalized }) => (normalized ? [normalized] : []));
   const rejectedValues = listRejectedLinks(cards);
@@ -38,6 +40,8 @@ export function previewAnswer(
     promptContext: {
       used: promptContext !== null,
       state: promptContext ? "active" : "not_used",
+      createdAt: promptContext?.createdAt ?? null,
+      goal: promised?.goal ?? null,
       packageChecksum: promptContext?.payloadChecksum ?? null,
       expiresAt: promptContext?.expiresAt ?? null,
     },
@@ -88,13 +92,13 @@ export function previewAnswer(
   if (normalizedPayloadChecksum === null) return { body, payload: null };
   const placement = { mappings, effectivePlan: null, projectNumbers: null };
   const checksums = { schemaChecksum, normalizedPayloadChecksum };
-  return { body, payload: { ...shared, ...checksums, cards, validationWarnings: warnings, ...placement } };
+  return { body, payload: { ...shared, ...checksums, cards, shownCards, validationWarnings: warnings, ...placement } };
 }
 
-/** Which card a reference stands for stays on the server. */
+/** The identifiers of cards stay on the server. */
 export function viewProposal({ reference, ...proposal }: NormalizedCardProposal): CardProposalView {
-  const { status, cardRef } = reference;
-  return { ...proposal, reference: { status, cardRef } };
+  const { status, cardRef, card } = reference;
+  return { ...proposal, reference: { status, cardRef, card } };
 }
 
 function createInitialMapping({ clientKey, links }: NormalizedCardProposal): CardMapping {

@@ -1,15 +1,15 @@
 import {
   CARD_OPERATIONS,
   type CardProposal,
+  type CardReferenceView,
   type CardsImportIssue,
   PROPOSED_CARD_TYPES,
 } from "../../../model/ai-bridge/cards-import.ts";
 import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { AdvisoryCardReference } from "../../../model/ai-bridge/safe-context.ts";
-import { ALLOWED_PROJECT_STATUSES } from "../../../model/dashboard.ts";
+import { ALLOWED_PROJECT_STATUSES, type DashboardConfig } from "../../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, listOf, ownMember } from "../../../model/json.ts";
-import { sanitizeText } from "../context/sanitize-text.ts";
+import { sanitizeImportedText } from "../context/sanitize-text.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { createCardsIssue } from "./cards-issues.ts";
 import type { OwnLinks } from "./own-links.ts";
@@ -17,9 +17,9 @@ import { normalizeLinks, readClientKey } from "./proposed-links.ts";
 
 const { maxCardTitleLength, maxCardIconLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
-/** A proposal as the server keeps it, with the card that its reference stands for. */
+/** A proposal as the server keeps it, with the identifier of the card that its reference stands for. */
 export interface NormalizedCardProposal extends CardProposal {
-  reference: CardProposal["reference"] & { internal: AdvisoryCardReference | null };
+  reference: CardProposal["reference"] & { cardId: string | null };
 }
 
 export interface CardProposalEntry {
@@ -33,13 +33,16 @@ export interface CardProposalEntry {
 
 type AddError = (code: string, message: string, member?: string) => void;
 
-/** Cleans one element of the answer's cards and lists everything wrong with it; `promptContext` is what was promised. */
-export function normalizeCard(
-  rawCard: unknown,
-  sourceIndex: number,
-  promptContext: PromptContextPackage | null,
-  ownLinks: OwnLinks,
-): CardProposalEntry {
+/** What an answer is read against. */
+export interface AnswerContext {
+  /** What its prompt has promised; null when nobody knows that. */
+  promised: PromptContextPackage | null;
+  config: DashboardConfig;
+  ownLinks: OwnLinks;
+}
+
+/** Cleans one element of the answer's cards and lists everything wrong with it. */
+export function normalizeCard(rawCard: unknown, sourceIndex: number, context: AnswerContext): CardProposalEntry {
   const cardPath = `cards[${sourceIndex}]`;
   if (!isPlainObject(rawCard)) {
     const place = { sourceIndex, path: cardPath };
@@ -54,19 +57,21 @@ export function normalizeCard(
     errors.push(createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { ...owner, path }));
   };
 
-  checkKind(rawCard, promptContext, addError);
-  const reference = resolveReference(rawCard, promptContext, addError);
+  checkKind(rawCard, context.promised, addError);
+  const reference = resolveReference(rawCard, context, addError);
   const textWarnings: ContextWarning[] = [];
   const cleanText = (member: "title" | "icon", maxLength: number) => {
     const value = rawCard[member];
     const options = { field: `${cardPath}.${member}`, maxLength, warnings: textWarnings };
-    return typeof value === "string" ? sanitizeText(value, options) : value;
+    return typeof value === "string" ? sanitizeImportedText(value, options) : value;
   };
   const title = cleanText("title", maxCardTitleLength);
   const icon = cleanText("icon", maxCardIconLength);
-  checkContents(rawCard, { title, icon }, addError);
-  const project = readProject(rawCard, addError);
-  const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner, ownLinks);
+  // Who adds links says nothing about the card itself: what is ignored may be anything.
+  const isAddition = rawCard.intendedOperation === "add_links_to_existing_card";
+  if (!isAddition) checkContents(rawCard, { title, icon }, addError);
+  const project = isAddition ? null : readProject(rawCard, addError);
+  const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner, context.ownLinks);
   errors.push(...linkErrors);
   const warnings = [
     ...textWarnings.map(({ code, message, field: path }) =>
@@ -74,7 +79,7 @@ export function normalizeCard(
     ),
     ...links.flatMap((link) => link.warnings),
   ];
-  if (rawCard.intendedOperation === "add_links_to_existing_card") {
+  if (isAddition) {
     const message = "Для add_links_to_existing_card title, icon, cardType и project metadata не изменяют target card.";
     if (links.length === 0) {
       addError("REQUIRED_FIELD_MISSING", "add_links_to_existing_card требует хотя бы одну ссылку.", "links");
@@ -119,20 +124,23 @@ function checkKind(
 
 function resolveReference(
   { intendedOperation, referenceCardRef: cardRef }: JsonObject,
-  promptContext: PromptContextPackage | null,
+  { promised, config }: AnswerContext,
   addError: AddError,
 ): NormalizedCardProposal["reference"] {
   const isText = typeof cardRef === "string" && cardRef !== "";
   const needsCard = intendedOperation === "update_existing_card" || intendedOperation === "add_links_to_existing_card";
-  const internal = needsCard && isText ? ownMember(promptContext?.cardReferences ?? {}, cardRef) : undefined;
-  if (internal) return { status: "resolved", cardRef: cardRef as string, internal };
+  const shown = needsCard && isText ? ownMember(promised?.cardReferences ?? {}, cardRef) : undefined;
+  if (shown) {
+    const { cardId } = shown;
+    return { status: "resolved", cardRef: cardRef as string, cardId, card: locateCard(config, cardId) };
+  }
 
   if (!needsCard) {
     const message = "Для новой или empty proposal referenceCardRef должен быть null.";
     if (cardRef !== null) addError("REFERENCE_INVALID", message, "referenceCardRef");
   } else if (!isText) {
     addError("REFERENCE_INVALID", "Existing-card operation требует referenceCardRef.", "referenceCardRef");
-  } else if (!promptContext) {
+  } else if (!promised) {
     const message = "Для existing-card operation требуется Prompt Context token.";
     addError("PROMPT_CONTEXT_REQUIRED", message, "referenceCardRef");
   } else {
@@ -141,8 +149,19 @@ function resolveReference(
   return {
     status: isText ? "unresolved" : "not_required",
     cardRef: (cardRef ?? null) as string | null,
-    internal: null,
+    cardId: null,
+    card: null,
   };
+}
+
+/** Where a card is now: it may have been moved or renamed since the request. */
+function locateCard({ workspaces }: DashboardConfig, cardId: string): CardReferenceView["card"] {
+  for (const { id: workspaceId, blocks } of workspaces) {
+    const index = blocks.findIndex(({ id }) => id === cardId);
+    const card = blocks[index];
+    if (card) return { title: card.title, icon: card.icon, workspaceId, slot: index + 1 };
+  }
+  return null;
 }
 
 function checkContents(

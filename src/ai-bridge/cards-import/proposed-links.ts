@@ -1,11 +1,13 @@
 import type { CardsImportIssue, ProposedLink, RejectedImportValue } from "../../../model/ai-bridge/cards-import.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
-import { sanitizeText } from "../context/sanitize-text.ts";
-import { type AvailableUrl, sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
+import { sanitizeImportedText } from "../context/sanitize-text.ts";
+import type { UrlRefusalReason } from "../context/sanitize-url.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { getComparisonKey } from "./link-view.ts";
+import { isShort } from "./match-links.ts";
 import type { OwnLinks } from "./own-links.ts";
+import { cleanAddress } from "./proposed-address.ts";
 
 const { maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -75,16 +77,18 @@ function normalizeLink(
   if (rawLink.linkType !== "url") {
     addError("AI_CARDS_IMPORT_LINK_TYPE_INVALID", "AI import поддерживает только linkType=url.", "linkType");
   }
-  const title =
-    typeof rawLink.title === "string" ? sanitizeText(rawLink.title, { maxLength: maxLinkTitleLength }) : null;
+  const textWarnings: ContextWarning[] = [];
+  const textOptions = { field: `${path}.title`, maxLength: maxLinkTitleLength, warnings: textWarnings };
+  const title = typeof rawLink.title === "string" ? sanitizeImportedText(rawLink.title, textOptions) : null;
   if (!title) addError("AI_CARDS_IMPORT_REQUIRED_FIELD_MISSING", "Link title обязателен.", "title");
 
   const address = sanitizeImportUrl(rawLink.url, `${path}.url`);
   if (!address.available) errors.push(address.error);
-  const { comparisonKey, normalizations } = address;
-  const lookalikes = earlierLinks.filter((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
+  const { url, comparisonKey, normalizations } = address;
+  const lookalikes = earlierLinks.filter((link) => url !== null && link.url === url);
   // The user may have several links that look the same in the short form. So many are no repeats.
-  const ownCount = ownLinks.get(comparisonKey)?.length ?? 0;
+  const isHandedBack = comparisonKey !== null && isShort({ url, comparisonKey, normalizations });
+  const ownCount = isHandedBack ? (ownLinks.get(comparisonKey)?.length ?? 0) : 0;
   const original = lookalikes.length >= ownCount ? lookalikes[0] : undefined;
   const duplicateOf = original?.clientKey ?? null;
   const duplicateWarning = createCardsIssue(
@@ -97,7 +101,7 @@ function normalizeLink(
     clientKey,
     title,
     linkType: rawLink.linkType === "url" ? "url" : null,
-    url: address.url,
+    url,
     comparisonKey,
     rejected: !address.available,
     rejectionReason: address.available ? null : address.reason,
@@ -105,7 +109,13 @@ function normalizeLink(
     duplicateOf,
     normalizations,
     errors,
-    warnings: original ? [duplicateWarning, ...address.warnings] : address.warnings,
+    warnings: [
+      ...textWarnings.map(({ code, message, field }) =>
+        createCardsIssue(code, message, { ...owner, severity: "warning", path: field }),
+      ),
+      ...(original ? [duplicateWarning] : []),
+      ...address.warnings,
+    ],
   };
 }
 
@@ -115,7 +125,7 @@ export function readClientKey(value: unknown): string | null {
 
 /** Drops what may be private in an address, and says so; an address that can't be used at all is refused by itself. */
 function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
-  const address = sanitizeHttpUrl(rawValue);
+  const address = cleanAddress(rawValue);
   if (!address.available) {
     const { reason } = address;
     const code = `AI_CARDS_IMPORT_URL_${REFUSAL_CODES[reason]}`;
@@ -123,16 +133,14 @@ function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
     const error = createCardsIssue(code, message, { blocking: false, path, field: "url" });
     return { available: false, url: null, comparisonKey: null, normalizations: [], warnings: [], reason, error };
   }
-  const normalizations = listNormalizations(address);
-  const warnings = normalizations.map((kind) =>
+  const warnings = address.normalizations.map((kind) =>
     createCardsIssue(
       "AI_CARDS_IMPORT_URL_SANITIZED",
       "URL безопасно нормализован; скрытые компоненты не будут импортированы.",
       { severity: "warning", path, field: "url", details: { kind } },
     ),
   );
-  const { displayUrl: url } = address;
-  return { available: true, url, comparisonKey: getComparisonKey(address), normalizations, warnings };
+  return { ...address, warnings };
 }
 
 const REFUSAL_CODES: Record<UrlRefusalReason, string> = {
@@ -144,13 +152,3 @@ const REFUSAL_CODES: Record<UrlRefusalReason, string> = {
   non_standard_port: "PORT_FORBIDDEN",
   private_host: "PRIVATE_HOST_FORBIDDEN",
 };
-
-function listNormalizations(address: AvailableUrl): string[] {
-  const kinds: [kind: string, isOmitted: boolean][] = [
-    ["credentials_removed", address.credentialsOmitted],
-    ["query_removed", address.queryOmitted],
-    ["fragment_removed", address.fragmentOmitted],
-    ["pathname_omitted", address.pathOmitted],
-  ];
-  return kinds.filter(([, isOmitted]) => isOmitted).map(([kind]) => kind);
-}

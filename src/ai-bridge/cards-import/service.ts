@@ -3,12 +3,7 @@ import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext, type TasksContext } from "../../tasks/store.ts";
 import { parseCardsImportJson } from "../answers/strict-json.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
-import {
-  defaultAiBridgeCardsPromptRegistryService,
-  type PromptContextPackage,
-  type PromptContexts,
-} from "../prompts/prompt-contexts.ts";
-import type { TokenEntry } from "../token-registry.ts";
+import { defaultAiBridgeCardsPromptRegistryService, type PromptContexts } from "../prompts/prompt-contexts.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews, sealPreview } from "./import-payload.ts";
 import { buildMappedPreview } from "./mapped-preview.ts";
@@ -45,7 +40,6 @@ export function createAiBridgeCardsImportService({
       const answer = parseCardsImportJson(jsonText);
       const data = readData();
       const promptContext = promptContextToken === null ? null : promptRegistry.read(promptContextToken);
-      if (promptContext) assertFresh(promptContext, data);
       const preview = previewAnswer(answer, data, promptContext);
       const { payload } = preview;
       return sealPreview(
@@ -73,13 +67,6 @@ export function createAiBridgeCardsImportService({
 }
 
 export const defaultAiBridgeCardsImportService = createAiBridgeCardsImportService();
-
-/** References stand for cards as they were. Tasks may have changed since. */
-function assertFresh({ payload }: TokenEntry<PromptContextPackage>, { configChecksum }: TasksContext): void {
-  if (payload.binding.configChecksum === configChecksum) return;
-  const message = "Prompt Context reference устарел после изменения Config.";
-  throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_REFERENCE_CONTEXT_STALE", message, null, 409);
-}
 
 /** The tasks count only once the placement has an effect on them. */
 function assertSameData({ binding }: CardsImportPayload, current: DataChecksums): void {

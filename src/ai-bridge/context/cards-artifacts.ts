@@ -116,7 +116,7 @@ function describeLinks({ links, warnings }: CardsSelection, cardRefs: ReadonlyMa
   const localReferences: CardsArtifacts["localReferences"] = [];
   let omittedUnsafeValueCount = 0;
   for (const [index, { raw, card, linkIndex }] of links.entries()) {
-    const linkRef = `L${index + 1}`;
+    const linkRef = nameLink(index);
     const field = `artifacts.links.${linkRef}`;
     const title = sanitizeText(raw.label, { field: `${field}.title`, warnings });
     const link = { linkRef, sourceCardRef: refOf(cardRefs, card.raw), order: linkIndex + 1, title };
@@ -137,6 +137,11 @@ function describeLinks({ links, warnings }: CardsSelection, cardRefs: ReadonlyMa
     omittedUnsafeValueCount += 1;
   }
   return { cardUrls, localReferences, omittedUnsafeValueCount };
+}
+
+/** "L1", "L2" and so on over all selected links. */
+export function nameLink(index: number): string {
+  return `L${index + 1}`;
 }
 
 const REFERENCE_TYPES: Record<string, "local_folder" | "local_file" | "local_app"> = {

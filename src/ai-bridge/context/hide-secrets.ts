@@ -1,5 +1,7 @@
 const HIDDEN = "[redacted-secret]";
 
+export const SECRET_NAMES = "token|api[_-]?key|secret|password|authorization|cookie|session|signature";
+
 const BEARER = /(?<![A-Za-z\d_])Bearer\s+[\w.~+/=-]{8,}/gi;
 /** Web addresses lose theirs with all else that is not shown of them. */
 const CREDENTIALS_IN_ADDRESS = /(?<![a-z\d+.-])(?!https?:)([a-z][a-z\d+.-]*:\/\/)[^\s/:@"'<>]*:[^\s/"'<>]+@/gi;

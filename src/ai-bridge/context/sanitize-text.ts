@@ -32,6 +32,11 @@ export function sanitizeText(
   return `${cutText(text, maxLength - 1).trimEnd()}…`;
 }
 
+/** The same for a text that comes in. */
+export function sanitizeImportedText(rawValue: unknown, options: TextOptions = {}): string {
+  return sanitizeText(rawValue, options);
+}
+
 /** The beginning of a text; a character that the cut would split is left out. */
 export function cutText(text: string, maxLength: number): string {
   return text.slice(0, Math.max(maxLength, 0)).replace(/[\ud800-\udbff]$/, "");

@@ -9,6 +9,8 @@ import { createTokenRegistry, type TokenRegistry } from "../token-registry.ts";
 export interface PromptContextPackage {
   registryVersion: 1;
   domain: "cards";
+  /** In the user's words, by which he knows the request again. */
+  goal: string;
   binding: ContextBinding;
   contextChecksum: string;
   schemaChecksum: string;

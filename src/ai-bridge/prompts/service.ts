@@ -4,7 +4,6 @@ import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { stableClone } from "../../../model/json.ts";
 import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
-import type { CardsImportConstraints } from "../answers/cards-schema.ts";
 import { listCardReferences } from "../context/card-references.ts";
 import { createCardsPreview, createTasksPreview } from "../context/preview.ts";
 import { openSnapshot } from "../context/selection.ts";
@@ -38,12 +37,12 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
   /** Keeps under a token what the answer to a prompt may do, and which cards it speaks of. */
   function remember(
     { binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum }: PromptResult,
-    constraints: CardsImportConstraints,
-    cardReferences: PromptContextPackage["cardReferences"],
+    { goal, constraints, cardReferences }: Pick<PromptContextPackage, "goal" | "constraints" | "cardReferences">,
   ) {
     return cardsPromptRegistry.create({
       registryVersion: 1,
       domain: "cards",
+      goal,
       ...{ binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum },
       constraints,
       cardReferences,
@@ -71,7 +70,11 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
       const { constraints, ...composed } = composeCardsPrompt(settings, preview.context);
       const result = createPromptResult({ preview, requestWarnings, ...composed }, limits);
       const cardReferences = listCardReferences(snapshot, contextRequest);
-      const { token, expiresAt, payloadChecksum } = remember(result, constraints, cardReferences);
+      const { token, expiresAt, payloadChecksum } = remember(result, {
+        goal: settings.goal,
+        constraints,
+        cardReferences,
+      });
       const { prompt, jsonSchema, jsonSchemaText, metrics, warnings, softLimitExceeded, ...identity } = result;
       return {
         ...identity,

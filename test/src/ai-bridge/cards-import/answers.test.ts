@@ -41,7 +41,7 @@ test("everything wrong with an answer is told, and then it can't be placed", () 
       ],
     ],
     [
-      proposal({ intendedOperation: "add_links_to_existing_card", referenceCardRef: "C1" }),
+      proposal({ intendedOperation: "add_links_to_existing_card", referenceCardRef: "C1", title: null }),
       ["REQUIRED_FIELD_MISSING cards[0].links"],
     ],
   ];
@@ -59,7 +59,7 @@ test("everything wrong with an answer is told, and then it can't be placed", () 
   assert.ok(codesOf(unasked.errors).includes("PROMPT_CONTEXT_REQUIRED cards[0].referenceCardRef"));
 });
 
-test("an address that can't be used is left out and repeated nowhere; the others lose what may be private", () => {
+test("an address that can't be used is left out and repeated nowhere; the others lose only what gives access", () => {
   const secret = "sekretny-put";
   const preview = cards.preview([
     proposal({
@@ -67,11 +67,12 @@ test("an address that can't be used is left out and repeated nowhere; the others
       links: [
         link("Принтер", `http://192.168.0.7/${secret}`),
         link("Файл", `ftp://example.ru/${secret}`),
-        link("Отчёт", `https://user:${secret}@example.ru/?q=${secret}#${secret}`),
-        link("Ещё отчёт", "https://example.ru"),
+        link("Отчёт", `https://user:${secret}@example.ru/?q=1&api_key=${secret}#token=${secret}`),
+        link("Ещё отчёт", "https://example.ru/?q=1"),
+        link("Другой отчёт", "https://example.ru/?q=2"),
       ],
     }),
-    proposal({ clientKey: "B", links: [link("Отчёт", "https://example.ru/")] }),
+    proposal({ clientKey: "B", links: [link("Отчёт", "https://example.ru/?q=1")] }),
   ]);
   assert.ok(!JSON.stringify(preview).includes(secret));
   assert.equal(preview.state, "unmapped");
@@ -84,7 +85,7 @@ test("an address that can't be used is left out and repeated nowhere; the others
   );
   assert.deepEqual(
     preview.mappings.map(({ linkDecisions }) => linkDecisions.map(({ included }) => included)),
-    [[false, false, true, false], [true]],
+    [[false, false, true, false, true], [true]],
   );
   assert.deepEqual(codesOf(preview.warnings), [
     "URL_SANITIZED cards[0].links[2].url",

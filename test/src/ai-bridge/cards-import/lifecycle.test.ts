@@ -37,11 +37,14 @@ test("a project whose card is replaced leaves its tasks as the user decides, and
   assert.deepEqual([keptResult.summary.projectsDisappeared, keptResult.reload.tasks], [1, true]);
   assert.deepEqual(readTask()?.projectIds, [office]);
 
-  const back = cards.place(cards.preview([proposal(project)]), [putInto(1)]);
+  // Only under its own title is it the same project.
+  const another = cards.place(cards.preview([proposal(project)]), [putInto(1)]);
+  assert.equal(another.lifecycle.appearingProjects[0]?.automaticReattachTaskCount, 0);
+  const back = cards.place(cards.preview([proposal({ ...project, title: "Ремонт офиса" })]), [putInto(1)]);
   assert.deepEqual(back.lifecycle.appearingProjects, [
     {
       projectId: office,
-      title: "Полезное",
+      title: "Ремонт офиса",
       icon: "🔗",
       automaticReattachTaskCount: 1,
       colorStrategy: "reuse_detached_appearance",
@@ -91,6 +94,18 @@ test("a decision never reaches another project than the one that its number name
   assert.deepEqual(decisionsOf(toThird)[0], [office, undefined]);
 });
 
+test("tasks stay with their project when another takes its place", async () => {
+  const cards = startCardsImport();
+  const readProjects = () => cards.store.readTasksContext().state.tasks[0]?.projectIds;
+  const shop = proposal({ ...project, title: "Магазин" });
+  const open = cards.place(cards.preview([shop]), [putInto(1)]);
+  assert.deepEqual(decisionsOf(open), [[office, undefined]]);
+  const { summary } = await cards.apply(cards.place(open, [], [decide("R1", "keep")]));
+  assert.deepEqual([summary.projectsDisappeared, summary.tasksReattached], [1, 0]);
+  assert.deepEqual(readProjects(), [office]);
+  assert.notEqual(cards.readCard(1).id, office);
+});
+
 test("a preview holds only for the data that it was made from", async () => {
   const cards = startCardsImport();
   const changeTasks = () => {
@@ -104,12 +119,8 @@ test("a preview holds only for the data that it was made from", async () => {
   await assert.rejects(cards.apply(leaving), { code: "AI_CARDS_APPLY_TASKS_CHANGED" });
   await assert.rejects(cards.apply(leaving), { code: "AI_CARDS_APPLY_PREVIEW_INVALIDATED" });
 
-  const promptContextToken = cards.promise();
   const outdated = cards.place(cards.preview([proposal({ title: "Другое" })]), [putInto(3)]);
   await cards.apply(harmless);
   await assert.rejects(cards.apply(harmless), { code: "AI_CARDS_APPLY_PREVIEW_CONSUMED" });
   await assert.rejects(cards.apply(outdated), { code: "AI_CARDS_APPLY_CONFIG_CHANGED" });
-  assert.throws(() => cards.preview([proposal()], promptContextToken), {
-    code: "AI_CARDS_IMPORT_REFERENCE_CONTEXT_STALE",
-  });
 });

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import type { CardDiff, CardMappingView } from "../../../../model/ai-bridge/cards-import.ts";
-import type { LinkRecord } from "../../../../model/dashboard.ts";
+import type { CardMappingView } from "../../../../model/ai-bridge/cards-import.ts";
 import { replaceDisk } from "../../../../src/storage/disk.ts";
 import { createMemoryDisk } from "../../storage/memory-disk.ts";
 import { link, prepareData, proposal, putInto, startCardsImport } from "./set-up.ts";
@@ -13,110 +12,241 @@ beforeEach(async () => {
 });
 afterEach(() => restoreDisk());
 
-const TABLE = "https://docs.example.ru/table";
-const ESTIMATE = "Смета: C:\\Ремонт\\смета.xlsx";
-const office = { cardType: "project", title: "Ремонт офиса", icon: "🏢", project: { status: "active" } };
-const update = (members: object) => ({ intendedOperation: "update_existing_card", referenceCardRef: "C1", ...members });
-const addLinks = { intendedOperation: "add_links_to_existing_card", referenceCardRef: "C2" };
+type Links = [label: string, value: string][];
+
+const DOCUMENT = "https://docs.example.ru/document";
+const VIDEO = "https://video.example.ru/watch";
+const FOLDER: Links[0] = ["Чертежи", "C:\\Чертежи"];
+const ROUTER: Links[0] = ["Роутер", "http://192.168.1.1/admin"];
+
+/** "Ремонт офиса" or "Серверная" as the assistant was shown it, with other links. */
+const update = (slot: 1 | 2, links: object[], members = {}) => {
+  const face = [
+    { cardType: "project", title: "Ремонт офиса", icon: "🏢", project: { status: "active" } },
+    { title: "Серверная", icon: "🖥️" },
+  ][slot - 1];
+  const reference = { intendedOperation: "update_existing_card", referenceCardRef: `C${slot}` };
+  return proposal({ clientKey: `CARD_${slot}`, ...face, ...reference, links, ...members });
+};
+const create = (links: object[], members = {}) => proposal({ clientKey: "CARD_3", links, ...members });
+/** A link under the name that it has in the request. */
+const named = (clientKey: string, title: string, url: string) => ({ ...link(title, url), clientKey });
 
 interface Case {
-  slot: number;
-  card: object;
-  /** The card's links after the apply. */
-  stored: [label: string, value: string][];
-  /** Titles of the links in the difference. */
+  before: Record<number, Links>;
+  /** Titles of links that the user did not tick. */
+  hidden?: string[];
+  /** Each goes to the place that its key names. */
+  answer: ReturnType<typeof proposal>[];
+  /** The proposals that get a place now; all of them unless some are named. */
+  placed?: number[];
+  after: Record<number, Links>;
+  /** Titles of the links that are gone, which needs the user's consent. */
   removed?: string[];
-  added?: string[];
-  preserved?: string[];
-  diff?: Partial<CardDiff>;
 }
 
 const cases: Record<string, Case> = {
-  "an update keeps the user's own addresses, each with its own title": {
-    slot: 1,
-    card: update({
-      ...office,
-      links: [link("Сроки", TABLE), link("Смета: [redacted-path]", TABLE), link("Плитка", `${TABLE}/tiles`)],
-    }),
-    stored: [
-      ["Сроки", `${TABLE}?id=18`],
-      [ESTIMATE, `${TABLE}?id=17&key=Q7#итог`],
-      ["Плитка", `${TABLE}/tiles`],
-    ],
-    removed: ["Чертежи"],
-    added: ["Плитка"],
-    preserved: ["Сроки", ESTIMATE],
-    diff: { titleChanged: false, noteRemoved: true, destructive: true },
+  "better names for cards cost no link": {
+    before: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER], 2: [ROUTER] },
+    hidden: ["Смета"],
+    answer: [update(1, [], { title: "Офис" }), update(2, [], { title: "Сервер" })],
+    after: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER], 2: [ROUTER] },
   },
-  "a renamed link keeps its address, and a title that was not shown whole": {
-    slot: 1,
-    card: update({ ...office, links: [link("Таблица", TABLE), link("Календарь", TABLE)] }),
-    stored: [
-      [ESTIMATE, `${TABLE}?id=17&key=Q7#итог`],
-      ["Календарь", `${TABLE}?id=18`],
+  "what was not shown keeps its place between sorted links; what is not handed back goes": {
+    before: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER, ["Сроки", `${DOCUMENT}?id=2`], ["Старое", VIDEO], ROUTER] },
+    answer: [
+      update(1, [link("Сроки", DOCUMENT), link("Смета", DOCUMENT), link("Плитка", "https://plitka.example.ru/")]),
     ],
-    removed: ["Чертежи"],
-    preserved: [ESTIMATE, "Календарь"],
-    diff: { destructive: true },
+    after: {
+      1: [
+        ["Сроки", `${DOCUMENT}?id=2`],
+        FOLDER,
+        ["Смета", `${DOCUMENT}?id=1`],
+        ["Плитка", "https://plitka.example.ru/"],
+        ROUTER,
+      ],
+    },
+    removed: ["Старое"],
   },
-  "a link from another card brings its own address; one that is left out is removed, whatever it looks like": {
-    slot: 1,
-    card: update({ ...office, links: [link("График", TABLE), link("Сроки", TABLE)] }),
-    stored: [
-      ["График", `${TABLE}?id=19`],
-      ["Сроки", `${TABLE}?id=18`],
+  "documents with the same title and short address stay apart when they move": {
+    before: { 1: [["Документ", `${DOCUMENT}?id=1`]], 2: [["Документ", `${DOCUMENT}?id=2`]], 3: [] },
+    answer: [
+      update(1, []),
+      update(2, []),
+      create([link("Документ", DOCUMENT), { ...link("Документ", DOCUMENT), clientKey: "B" }]),
     ],
-    removed: [ESTIMATE, "Чертежи"],
-    added: ["График"],
-    preserved: ["Сроки"],
+    after: {
+      1: [],
+      2: [],
+      3: [
+        ["Документ", `${DOCUMENT}?id=1`],
+        ["Документ", `${DOCUMENT}?id=2`],
+      ],
+    },
   },
-  "links are added to a card with a local address and lose nothing": {
-    slot: 2,
-    card: { ...addLinks, links: [link("Схема сети", "https://wiki.example.ru/net")] },
-    stored: [
-      ["Роутер", "http://192.168.1.1/admin"],
-      ["Схема сети", "https://wiki.example.ru/net"],
+  "documents that move and get new titles are known by their names in the request": {
+    before: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Б", `${DOCUMENT}?id=2`],
+      ],
+      2: [["В", `${DOCUMENT}?id=3`]],
+    },
+    answer: [
+      update(1, [named("L3", "Договор", DOCUMENT)]),
+      update(2, [named("L2", "Смета", DOCUMENT), named("L1", "План", DOCUMENT)]),
     ],
-    added: ["Схема сети"],
-    diff: { destructive: false },
+    after: {
+      1: [["Договор", `${DOCUMENT}?id=3`]],
+      2: [
+        ["Смета", `${DOCUMENT}?id=2`],
+        ["План", `${DOCUMENT}?id=1`],
+      ],
+    },
   },
-  "an empty proposal leaves an empty card": {
-    slot: 2,
-    card: { intendedOperation: "propose_empty_card", cardType: "empty", title: null, icon: null },
-    stored: [],
-    removed: ["Роутер"],
-    diff: { titleChanged: true, kindChanged: false, destructive: true },
+  "the only link with an address may move and get a new title at once": {
+    before: { 1: [["Видео", `${VIDEO}?v=1`]], 2: [] },
+    answer: [update(1, []), update(2, [link("Лекция", VIDEO)])],
+    after: { 1: [], 2: [["Лекция", `${VIDEO}?v=1`]] },
+  },
+  "a new link never opens an older one that looks like it in short": {
+    before: { 1: [["Видео", `${VIDEO}?v=1`]], 2: [["Клип", `${VIDEO}?v=2`]] },
+    answer: [
+      update(1, [
+        link("Видео", `${VIDEO}?v=unknown`),
+        link("Лекция", `${VIDEO}?v=3`),
+        link("Урок", `${VIDEO}?v=4&token=x`),
+      ]),
+    ],
+    after: {
+      1: [
+        ["Видео", `${VIDEO}?v=1`],
+        ["Лекция", `${VIDEO}?v=3`],
+        ["Урок", `${VIDEO}?v=4`],
+      ],
+      2: [["Клип", `${VIDEO}?v=2`]],
+    },
+  },
+  "a link leaves its card when it arrives on the other, not before": {
+    before: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Б", `${DOCUMENT}?id=2`],
+      ],
+      2: [["В", `${DOCUMENT}?id=3`]],
+    },
+    answer: [update(1, [link("Б", DOCUMENT)]), update(2, [link("В", DOCUMENT), link("А", DOCUMENT)])],
+    placed: [1],
+    after: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Б", `${DOCUMENT}?id=2`],
+      ],
+      2: [["В", `${DOCUMENT}?id=3`]],
+    },
+  },
+  "a link that is put on a new card too stays on its own": {
+    before: { 1: [["А", `${DOCUMENT}?id=1`]] },
+    answer: [create([link("А", DOCUMENT)])],
+    after: { 1: [["А", `${DOCUMENT}?id=1`]], 3: [["А", `${DOCUMENT}?id=1`]] },
+  },
+  "links are added without a word about the card": {
+    before: { 2: [ROUTER] },
+    answer: [
+      update(2, [link("Схема сети", "https://wiki.example.ru/net?page=2#map")], {
+        ...{ intendedOperation: "add_links_to_existing_card", title: null, icon: null, cardType: "project" },
+      }),
+    ],
+    after: { 2: [ROUTER, ["Схема сети", "https://wiki.example.ru/net?page=2#map"]] },
   },
 };
 
-for (const [name, { slot, card, stored, removed = [], added = [], preserved = [], diff = {} }] of Object.entries(
-  cases,
-)) {
+for (const [name, { before, hidden, answer, placed, after, removed = [] }] of Object.entries(cases)) {
   test(name, async () => {
     const cards = startCardsImport();
-    const { id } = cards.readCard(slot);
-    const first = cards.preview([proposal(card)]);
+    await cards.fill(before);
+    const first = cards.preview(answer, cards.promise({}, hidden));
     assert.deepEqual(first.errors, []);
-    const placed = cards.place(first, [putInto(slot)]);
-    assert.deepEqual(placed.errors, []);
-    const shown = (placed.mappings[0] as CardMappingView).diff as CardDiff;
-    const titles = (links: { title: string }[]) => links.map(({ title }) => title);
-    assert.deepEqual(
-      [titles(shown.removedLinks), titles(shown.addedLinks), titles(shown.preservedLinks)],
-      [removed, added, preserved],
+    const keys = answer.map(({ clientKey }) => clientKey).filter((_, index) => !placed || placed.includes(index + 1));
+    const shown = cards.place(
+      first,
+      keys.map((key) => putInto(Number(key.at(-1)), key)),
     );
-    assert.deepEqual({ ...shown, ...diff }, shown);
-
-    const { summary } = await cards.apply(placed);
-    assert.deepEqual([summary.linksAdded, summary.linksRemoved], [added.length, removed.length]);
-    const after = cards.readCard(slot);
-    assert.equal(after.id, id);
+    assert.deepEqual(shown.errors, []);
+    const diffs = shown.mappings.flatMap((row) => (row as CardMappingView).diff ?? []);
     assert.deepEqual(
-      after.links.map(({ label, value }: LinkRecord) => [label, value]),
-      stored,
+      diffs.flatMap(({ removedLinks }) => removedLinks.map(({ title }) => title)),
+      removed,
     );
+    const { summary } = await cards.apply(shown);
+    assert.equal(summary.linksRemoved, removed.length);
+    for (const [slot, links] of Object.entries(after)) {
+      const stored = cards.readCard(Number(slot)).links.map(({ label, value }) => [label, value]);
+      assert.deepEqual(stored, links, `Место ${slot}`);
+    }
   });
 }
+
+test("the rest of an answer can be imported next, also after the user has changed the cards", async () => {
+  const cards = startCardsImport();
+  await cards.fill({
+    1: [
+      ["А", `${DOCUMENT}?id=1`],
+      ["Б", `${DOCUMENT}?id=2`],
+    ],
+    2: [["В", `${DOCUMENT}?id=3`]],
+  });
+  const promptContextToken = cards.promise();
+  const answer = [
+    update(1, [link("Бюджет", DOCUMENT)], { title: "Офис" }),
+    update(2, [link("В", DOCUMENT), link("А", DOCUMENT)]),
+    create([link("Клип", `${VIDEO}?v=1`)]),
+  ];
+  await cards.apply(
+    cards.place(cards.preview(answer, promptContextToken), [putInto(1, "CARD_1"), putInto(3, "CARD_3")]),
+  );
+  assert.equal(cards.readCard(1).title, "Офис");
+  await cards.change(({ blocks: [, server] }) => {
+    Object.assign(server ?? {}, { title: "Сервер" });
+    server?.links.push({ label: "Новая", type: "url", value: `${DOCUMENT}?id=4` });
+  });
+
+  const rest = cards.preview(answer, promptContextToken);
+  assert.deepEqual(rest.normalizedCards[1]?.normalized?.reference.card, {
+    ...{ title: "Сервер", icon: "🖥️", workspaceId: "work", slot: 2 },
+  });
+  const placed = cards.place(rest, [{ ...putInto(2, "CARD_2"), acknowledgements: {} }]);
+  assert.deepEqual(placed.errors, []);
+  await cards.apply(placed, false);
+  assert.deepEqual(
+    [1, 2].map((slot) => cards.readCard(slot).links.map(({ label, value }) => `${label} ${value.slice(-1)}`)),
+    [["Бюджет 2"], ["В 3", "Новая 4", "А 1"]],
+  );
+  assert.equal(cards.readCard(2).title, "Сервер");
+});
+
+test("a card that moves takes along what no assistant has seen", async () => {
+  const cards = startCardsImport();
+  const secret = "Договор D:\\Аренда";
+  await cards.change(({ blocks: [, server] }) => Object.assign(server ?? {}, { title: secret }));
+  const [{ id, note }, server] = [cards.readCard(1), cards.readCard(2)];
+  const answer = [
+    update(1, [link("Сроки", "https://docs.example.ru/table")]),
+    update(2, [], { title: "Договор [redacted-path]" }),
+  ];
+  const placed = cards.place(cards.preview(answer), [
+    { ...putInto(2, "CARD_1"), acknowledgements: { referenceTargetMismatch: true, destructiveReplace: true } },
+    { ...putInto(1, "CARD_2"), acknowledgements: { referenceTargetMismatch: true } },
+  ]);
+  assert.deepEqual([placed.errors, placed.lifecycle.required], [[], false]);
+  await cards.apply(placed);
+  const [first, second] = [cards.readCard(1), cards.readCard(2)];
+  assert.deepEqual([first, second.id, second.note], [server, id, note]);
+  assert.deepEqual(
+    second.links.map(({ label }) => label),
+    ["Сроки", "Чертежи"],
+  );
+});
 
 test("what a card would lose needs the user's word for the card and for the whole", async () => {
   const cards = startCardsImport();

@@ -1,10 +1,13 @@
 import type { CardMappingInput, CardsImportPreview } from "../../../../model/ai-bridge/cards-import.ts";
-import type { CardRecord } from "../../../../model/dashboard.ts";
+import type { ValidatedContextRequest } from "../../../../model/ai-bridge/context.ts";
+import type { CardRecord, WorkspaceRecord } from "../../../../model/dashboard.ts";
 import type { TaskState } from "../../../../model/tasks/state.ts";
 import type { CardsImportConstraints } from "../../../../src/ai-bridge/answers/cards-schema.ts";
 import { createAiBridgeCardsImportApplyService } from "../../../../src/ai-bridge/cards-import/apply.ts";
 import type { CardsImportPayload } from "../../../../src/ai-bridge/cards-import/import-payload.ts";
 import { createAiBridgeCardsImportService } from "../../../../src/ai-bridge/cards-import/service.ts";
+import { listCardReferences } from "../../../../src/ai-bridge/context/card-references.ts";
+import { createSnapshot } from "../../../../src/ai-bridge/context/snapshot.ts";
 import { createImportPreviews } from "../../../../src/ai-bridge/import-previews.ts";
 import { createAiBridgeCardsPromptRegistryService } from "../../../../src/ai-bridge/prompts/prompt-contexts.ts";
 import { createRecoveryGate } from "../../../../src/gate/gate.ts";
@@ -111,24 +114,24 @@ export function startCardsImport() {
   });
   const applyService = createAiBridgeCardsImportApplyService({ ...shared, taskStore: store });
 
-  /** What a prompt that showed the cards of "Работа" leaves behind. */
-  function promise(constraints: Constraints = {}): string {
-    const { configChecksum, state } = store.readTasksContext();
+  /** What a prompt leaves behind that has shown the cards of "Работа" and those of their links that aren't hidden. */
+  function promise(constraints: Constraints = {}, hiddenLinks: string[] = []): string {
+    const snapshot = createSnapshot(store.readTasksContext());
+    const cardIds = ["a", "b", "c"].map(cardId);
+    const links = [...snapshot.cardLinks.values()].filter(({ raw }) => !hiddenLinks.includes(raw.label));
+    const selection = { cardIds, cardLinkSelectors: links.map(({ selectorId }) => selectorId) };
     const checksum = "0".repeat(64);
-    const slots = ["a", "b", "c"].map((letter, index) => [
-      `C${index + 1}`,
-      { cardId: cardId(letter), workspaceId: "work", slot: index + 1, cardSnapshotChecksum: checksum },
-    ]);
     const { token } = promptRegistry.create({
       registryVersion: 1,
       domain: "cards",
-      binding: { configChecksum, sourceChecksum: checksum, taskRevision: state.revision },
+      goal: "Разложи мои ссылки",
+      binding: snapshot.binding,
       contextChecksum: checksum,
       schemaChecksum: checksum,
       settingsChecksum: checksum,
       promptChecksum: checksum,
       referenceMapChecksum: checksum,
-      cardReferences: Object.fromEntries(slots),
+      cardReferences: listCardReferences(snapshot, { selection } as ValidatedContextRequest),
       constraints: {
         allowedOperations: [
           "propose_new_card",
@@ -159,9 +162,27 @@ export function startCardsImport() {
   const apply = (shown: CardsImportPreview, confirmDestructiveChanges = true) =>
     applyService.applyPreview({ ...namePreview(shown), confirmApply: true, confirmDestructiveChanges });
 
+  /** Changes "Работа" as the user would. */
+  const change = (edit: (workspace: WorkspaceRecord) => void) =>
+    store.mutateConfigAndTasks({
+      allowAnyTaskRevision: true,
+      expectedConfigChecksum: store.readTasksContext().configChecksum,
+      mutate: ({ workspaces: [work] }) => {
+        if (work) edit(work);
+      },
+    });
+
+  const fill = (links: Record<number, [label: string, value: string][]>) =>
+    change(({ blocks }) => {
+      for (const [slot, entries] of Object.entries(links)) {
+        const card = blocks[Number(slot) - 1] as CardRecord;
+        card.links = entries.map(([label, value]) => ({ label, type: value.includes("\\") ? "folder" : "url", value }));
+      }
+    });
+
   const readCard = (slot: number) => store.readTasksContext().config.workspaces[0]?.blocks[slot - 1] as CardRecord;
 
-  return { store, recoveryGate, previewRegistry, service, promise, preview, place, apply, readCard };
+  return { store, recoveryGate, previewRegistry, service, promise, preview, place, apply, change, fill, readCard };
 }
 
 export const allAgreed = {

@@ -1,0 +1,69 @@
+import type { ProposedLink } from "../../../model/ai-bridge/cards-import.ts";
+import type { CardRecord } from "../../../model/dashboard.ts";
+import type { OwnLink, OwnLinks } from "./own-links.ts";
+
+/** A proposed link, and the card whose links it is most likely one of. */
+export interface SoughtLink {
+  link: ProposedLink;
+  home: CardRecord | null;
+}
+
+export type FoundLinks = ReadonlyMap<ProposedLink, OwnLink>;
+
+type Rule = (sought: SoughtLink, own: OwnLink) => boolean;
+
+const hasTitle: Rule = ({ link }, own) => link.title === own.title;
+const hasName: Rule = ({ link }, own) => isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
+const isAtHome: Rule = ({ home }, own) => own.card !== null && own.card === home;
+
+/**
+ * Finds out which of the user's links are handed back. Many can share a short address, as all documents of one service
+ * do: so the title and the name in the request decide first, and each link is found once, by the earlier groups before
+ * the later ones. `isGivenUp` tells whether the card of a link is to do without it.
+ */
+export function matchLinks(
+  groups: SoughtLink[][],
+  ownLinks: OwnLinks,
+  isGivenUp: (own: OwnLink, found: FoundLinks) => boolean,
+): FoundLinks {
+  const found = new Map<ProposedLink, OwnLink>();
+  const used = new Set<OwnLink>();
+  const knownRules: Rule[] = [
+    (sought, own) => hasTitle(sought, own) && hasName(sought, own),
+    (sought, own) => hasTitle(sought, own) && isAtHome(sought, own),
+    hasTitle,
+    hasName,
+  ];
+  const likelyRules: Rule[] = [
+    (sought, own) => isAtHome(sought, own) && own.stored.value === sought.link.url,
+    (sought, own) => isAtHome(sought, own) && isShort(sought.link),
+    ({ link }, own) => isShort(link) && lookalikesOf(link).length === 1 && isGivenUp(own, found),
+  ];
+  const lookalikesOf = ({ comparisonKey }: ProposedLink) => ownLinks.get(comparisonKey ?? "") ?? [];
+  const match = (sought: SoughtLink, rule: Rule) => {
+    if (found.has(sought.link)) return;
+    const own = lookalikesOf(sought.link).find((other) => !used.has(other) && rule(sought, other));
+    if (!own) return;
+    found.set(sought.link, own);
+    used.add(own);
+  };
+  for (const rules of [knownRules, likelyRules]) {
+    for (const group of groups) for (const rule of rules) for (const sought of group) match(sought, rule);
+  }
+  // The assistant may put a link on a second card too.
+  for (const sought of groups.flat()) {
+    if (found.has(sought.link)) continue;
+    const own = lookalikesOf(sought.link).find((other) => hasTitle(sought, other) || hasName(sought, other));
+    if (own) found.set(sought.link, { ...own, stored: { ...own.stored }, card: null });
+  }
+  return found;
+}
+
+/** Whether the address is as an assistant was shown it. A longer one can't be: it only looks like it in short. */
+export function isShort({
+  url,
+  comparisonKey,
+  normalizations,
+}: Pick<ProposedLink, "url" | "comparisonKey" | "normalizations">): boolean {
+  return normalizations.length === 0 && (url === comparisonKey || url === `${comparisonKey}/`);
+}
