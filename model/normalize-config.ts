@@ -34,7 +34,7 @@ export function normalizeConfig(config: unknown): DashboardConfig {
   const workspaces = normalizeWorkspaces(given, blocks, "normalize");
   return {
     ...rest,
-    appTitle: (rest.appTitle || "Tamsel Quillet") as string,
+    appTitle: textOr("Tamsel Quillet", rest.appTitle),
     activeWorkspaceId: activeIdAmong(workspaces, activeWorkspaceId),
     workspaces,
     taskTracker: normalizeTaskTracker(taskTracker),
@@ -73,8 +73,8 @@ export function normalizeProjectBlock(block: unknown, index: number, links: Link
   const kind = normalizeCardKind(given.kind);
   const card = {
     ...given,
-    title: given.title || byDefault.title,
-    icon: given.icon || byDefault.icon,
+    title: textOr(byDefault.title, given.title),
+    icon: textOr(byDefault.icon, given.icon),
     kind,
     links: links === "keep" && Array.isArray(given.links) ? given.links : normalizeLinks(given.links),
   } as CardRecord;
@@ -117,13 +117,13 @@ function normalizeWorkspaces(workspaces: unknown, legacyBlocks: unknown, links: 
   return normalizeUniqueWorkspaceTitles(
     workspaces.map((entry, index) => {
       const given = recordOf(entry);
-      const id = given.id || createUniqueWorkspaceId(given.title, index, takenIds);
+      const id = textOr("", given.id) || createUniqueWorkspaceId(given.title, index, takenIds);
       takenIds.add(toText(id));
       return {
         ...given,
-        id: id as string,
+        id,
         title: normalizeWorkspaceTitle(given.title),
-        icon: (given.icon || "🌙") as string,
+        icon: textOr("🌙", given.icon),
         blocks: normalizeWorkspaceBlocks(given.blocks, links),
       };
     }),
@@ -149,9 +149,14 @@ function normalizeTaskTracker(taskTracker: unknown): TaskTrackerRecord {
   const given = recordOf(taskTracker);
   return {
     enabled: Boolean(given.enabled),
-    title: (given.title || "Tamsel Tasks") as string,
-    icon: (given.icon || "✓") as string,
+    title: textOr("Tamsel Tasks", given.title),
+    icon: textOr("✓", given.icon),
   };
+}
+
+/** What is there stays as it is, but an object or a list has no text: to show one could stop the whole page. */
+function textOr(fallback: string, value: unknown): string {
+  return (typeof value === "object" ? fallback : value || fallback) as string;
 }
 
 function recordOf(value: unknown): JsonObject {

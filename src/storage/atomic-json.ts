@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { createHash, randomUUID } from "node:crypto";
 import path from "node:path";
 import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
@@ -70,6 +71,15 @@ export function checksumText(text: string): string {
 /** Whether a value has the form of such a checksum, in letters of either case. */
 export function isChecksum(value: unknown): value is string {
   return typeof value === "string" && /^[0-9a-f]{64}$/i.test(value);
+}
+
+/**
+ * The text of a file's bytes. What isn't UTF-8 must not pass for JSON: read with "\uFFFD" for every lost letter, it would
+ * be written back so by the next change.
+ */
+export function decodeText(bytes: Buffer): string {
+  const text = bytes.toString("utf8");
+  return isUtf8(bytes) ? text : `\uFFFD${text}`;
 }
 
 export function parseJsonText(text: string, label = "JSON"): unknown {
@@ -180,7 +190,7 @@ function createTempPath(target: string, transactionId?: string): string {
 }
 
 function readText(file: string): string {
-  return runWithFilesystemRetries(() => disk.read(file)).toString("utf8");
+  return decodeText(runWithFilesystemRetries(() => disk.read(file)));
 }
 
 function removeIgnoringErrors(file: string): void {

@@ -1,5 +1,6 @@
 /** The snapshots that lie in "backups", and which of them are whole. */
 
+import { isUtf8 } from "node:buffer";
 import path from "node:path";
 import { isPlainObject, ownMember, toText } from "../../model/json.ts";
 import { getSortingTime } from "./copy-times.ts";
@@ -135,12 +136,13 @@ function readSnapshotManifest(directoryPath: string): SnapshotManifest | null {
   }
 }
 
-/** The checksum is enough: only a text that had been parsed ever got one. */
+/** Only a text that had been parsed ever got a checksum, so there is no need to parse it again. */
 function verifySnapshotFile({ directoryPath, manifest }: SnapshotFolder, name: SnapshotFileName): boolean {
   const files: unknown = manifest.files;
   const file = isPlainObject(files) ? ownMember(files, name) : null;
   if (!isPlainObject(file) || file.included !== true) return false;
-  return readNow(path.join(directoryPath, name)).checksum === file.checksum;
+  const { bytes, checksum } = readNow(path.join(directoryPath, name));
+  return checksum === file.checksum && isUtf8(bytes);
 }
 
 /** One that is held by another program is left out. To wait for each would stop every change for half a minute. */

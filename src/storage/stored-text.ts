@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { errorCode } from "../../model/coded-error.ts";
-import { type RetryOptions, runWithFilesystemRetries, verifyJsonFile } from "./atomic-json.ts";
+import { decodeText, type RetryOptions, runWithFilesystemRetries, verifyJsonFile } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 
 /** What a file holds, byte for byte. Decoding and hashing a large document take a while: each is done once, if at all. */
@@ -15,7 +15,7 @@ export class StoredText {
   }
 
   get text(): string {
-    this.#text ??= this.bytes.toString("utf8");
+    this.#text ??= decodeText(this.bytes);
     return this.#text;
   }
 

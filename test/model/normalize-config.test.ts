@@ -109,6 +109,7 @@ test("a card loses a blank note, and members that name prototypes do no harm", (
   const normalized = normalizeProjectBlock(hostile, 0);
   assert.equal(Object.getPrototypeOf(normalized), Object.prototype);
   assert.equal(normalized.links[0]?.label, '{"toString":1}');
+  assert.equal(normalized.title, "Карточка 1");
 });
 
 test("the page changes its copy in place, keeps links as they are and shows an open workspace", () => {

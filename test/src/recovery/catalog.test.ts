@@ -8,9 +8,10 @@ import {
   readTextIfExists,
   writeTextAtomic,
 } from "../../../src/storage/atomic-json.ts";
-import { type Disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT } from "../../../src/storage/snapshot-pruning.ts";
 import { createUnifiedSnapshot } from "../../../src/storage/snapshots.ts";
+import { StoredText } from "../../../src/storage/stored-text.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
 import { createPair, dataFolder, startRecovery, writePair } from "./set-up.ts";
 
@@ -122,6 +123,25 @@ test("every copy is listed with its verdict, the newest first", async () => {
     legacyHistory: 2,
     duplicateGroups: 1,
   });
+});
+
+test("what isn't UTF-8 counts as damaged and stays as it is, the data as well as their copies", async () => {
+  writePair({ config, tasks });
+  const inOtherLetters = Buffer.from(tasks.replace("Задача", "Tâche"), "latin1");
+  const { directoryPath } = createUnifiedSnapshot({ dataFolder, tasksText: new StoredText(inOtherLetters) });
+  writeTextAtomic("/data/config.backup.json", Buffer.from(config.replace("Стол", "Büro"), "latin1"));
+  writeTextAtomic("/data/tasks.json", inOtherLetters);
+
+  const { ok, recoveryGate, getCatalog } = startRecovery();
+  assert.deepEqual([ok, recoveryGate.getSnapshot().primaryState], [false, "tasks_invalid"]);
+  const { sources } = await getCatalog();
+  assert.deepEqual(
+    sources.map(({ status }) => status.code),
+    ["RECOVERY_SOURCE_JSON_INVALID", "RECOVERY_SOURCE_JSON_INVALID"],
+  );
+  for (const file of ["/data/tasks.json", `${directoryPath}/tasks.json`]) {
+    assert.ok(disk.read(file).equals(inOtherLetters));
+  }
 });
 
 test("a verdict is remembered only while the copy stays as it is", async (context) => {
