@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import type { RecoverySourceDescriptor } from "../../../model/recovery.ts";
 import { parseRecoveryManifestText } from "../../../src/recovery/snapshot-manifest.ts";
@@ -161,7 +162,7 @@ test("a verdict is remembered only while the copy stays as it is", async (contex
   }));
   context.after(restore);
 
-  const tasksPath = `${directoryPath}/tasks.json`;
+  const tasksPath = path.join(directoryPath, "tasks.json");
   refusals.add(tasksPath);
   assert.equal(await judge(), "EIO");
   refusals.clear();

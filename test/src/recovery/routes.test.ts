@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import express from "express";
 import { createRecoveryRouter } from "../../../src/recovery/routes.ts";
@@ -57,7 +58,7 @@ test("the recovery center can look, try and restore", async (context) => {
   const restoreRead = replaceDisk((real: Disk) => ({
     ...real,
     read: (file) => {
-      throw Object.assign(new Error(`EIO: i/o error, open '/home/me${file}'`), { code: "EIO" });
+      throw Object.assign(new Error(`EIO: i/o error, open '${path.resolve(file)}'`), { code: "EIO" });
     },
   }));
   const { status, error } = await call("GET", "/overview");
