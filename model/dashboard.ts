@@ -1,10 +1,9 @@
 /** The dashboard document ("config.json"): workspaces of three cards with links and notes. */
 
-export const ALLOWED_LINK_TYPES = ["url", "folder", "file", "command"] as const;
 export const ALLOWED_CARD_KINDS = ["collection", "project"] as const;
 export const ALLOWED_PROJECT_STATUSES = ["active", "support", "paused", "idea", "completed"] as const;
 
-export type LinkType = (typeof ALLOWED_LINK_TYPES)[number];
+export type LinkType = "url" | "folder" | "file" | "command";
 export type CardKind = (typeof ALLOWED_CARD_KINDS)[number];
 export type ProjectStatus = (typeof ALLOWED_PROJECT_STATUSES)[number];
 

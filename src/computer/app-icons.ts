@@ -6,6 +6,7 @@ import { Router } from "express";
 import { getExecutablePathFromCommandValue } from "../../model/link-text.ts";
 import { findLinkInConfig } from "../dashboard/store.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
+import { getUserEnvironment } from "./environment.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
 
 export const CACHE_DIR = path.join(DATA_FOLDER, "app-icons");
@@ -100,7 +101,7 @@ const extractIcon: ExtractIcon = (source, target) =>
     const host = spawn("powershell.exe", args, {
       windowsHide: true,
       stdio: ["ignore", "ignore", "pipe"],
-      env: { ...process.env, TAMSEL_APP_ICON_SOURCE: source, TAMSEL_APP_ICON_TARGET: target },
+      env: { ...getUserEnvironment(), TAMSEL_APP_ICON_SOURCE: source, TAMSEL_APP_ICON_TARGET: target },
     });
     let errorOutput = "";
     host.stderr.setEncoding("utf8").on("data", (text) => {

@@ -1,21 +1,31 @@
 import { spawn } from "node:child_process";
 import { Router } from "express";
 import { errorMessage } from "../../model/coded-error.ts";
-import { toText } from "../../model/json.ts";
+import type { LinkType } from "../../model/dashboard.ts";
+import { ownMember, toText } from "../../model/json.ts";
 import { stripOuterQuotes } from "../../model/link-text.ts";
 import { findLinkInConfig } from "../dashboard/store.ts";
+import { getUserEnvironment } from "./environment.ts";
 import { hasStarted, PATIENCE_MS } from "./has-started.ts";
 import { openWithSystem } from "./system-opener.ts";
 
 const OPENED = { status: "ok" } as const;
 const LOCAL_PATH = /^(?:[a-z]:\\|\\\\)/i;
 
+/** How each type of link opens on the computer, given its stored value; null where the page does it by itself. */
+const OPENERS: Readonly<Record<LinkType, ((value: string) => Promise<void>) | null>> = {
+  url: null,
+  folder: openTarget,
+  file: openTarget,
+  command: (value) => (LOCAL_PATH.test(stripOuterQuotes(value)) ? openTarget(value) : runCommand(value)),
+};
+
 export const openRouter = Router();
 
 openRouter.post("/", async (request, response) => {
   const type = toText(request.body?.type).trim();
   const value = toText(request.body?.value).trim();
-  if (!["folder", "file", "command"].includes(type)) {
+  if (!ownMember(OPENERS, type)) {
     const error = "Этот тип ссылки нельзя открыть через локальный сервер.";
     response.status(400).json({ error, code: "UNSUPPORTED_OPEN_TYPE" });
     return;
@@ -38,41 +48,34 @@ export async function openLocalLink(type: string, value: string): Promise<typeof
   const linkType = type.trim();
   const target = stripOuterQuotes(value);
   if (linkType === "" || target === "") throw new Error("Не передан type или value");
-  // An older value may have been stored together with its quotes.
-  if (!findLinkInConfig(linkType, value.trim()) && !findLinkInConfig(linkType, target)) {
-    throw new Error("Этой ссылки нет в config.json");
-  }
-  switch (linkType) {
-    case "folder":
-    case "file":
-      return openTarget(target);
-    case "command":
-      return LOCAL_PATH.test(target) ? openTarget(target) : runCommand(target);
-    default:
-      throw new Error("Неподдерживаемый тип ссылки");
-  }
+  // A value may be stored together with its quotes.
+  const link = findLinkInConfig(linkType, value.trim()) ?? findLinkInConfig(linkType, target);
+  if (!link) throw new Error("Этой ссылки нет в config.json");
+  const open = ownMember(OPENERS, linkType);
+  if (!open) throw new Error("Неподдерживаемый тип ссылки");
+  await open(link.value);
+  return OPENED;
 }
 
-async function openTarget(target: string): Promise<typeof OPENED> {
+async function openTarget(value: string): Promise<void> {
   try {
-    await openWithSystem(target);
-    return OPENED;
+    await openWithSystem(stripOuterQuotes(value));
   } catch (error) {
     throw new Error("Не удалось открыть ссылку", { cause: error });
   }
 }
 
-/** The command interpreter gets the text as the user wrote it: running it is what the link is for. */
-async function runCommand(command: string): Promise<typeof OPENED> {
+/** The command interpreter gets the text as the user wrote it, quotes and all: running it is what the link is for. */
+async function runCommand(command: string): Promise<void> {
   try {
     const options = {
       shell: true,
       stdio: "ignore",
       windowsHide: true,
       detached: process.platform !== "win32",
+      env: getUserEnvironment(),
     } as const;
     await hasStarted(spawn(command, options), PATIENCE_MS);
-    return OPENED;
   } catch (error) {
     throw new Error("Не удалось выполнить команду", { cause: error });
   }

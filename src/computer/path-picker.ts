@@ -1,7 +1,9 @@
 import { execFile } from "node:child_process";
 import { Router } from "express";
 import { errorMessage } from "../../model/coded-error.ts";
+import type { LinkType } from "../../model/dashboard.ts";
 import { toText } from "../../model/json.ts";
+import { getUserEnvironment } from "./environment.ts";
 
 const FOLDER_CHOOSER = `
 $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
@@ -9,7 +11,9 @@ $dialog.Description = 'Выбери папку'
 $dialog.ShowNewFolderButton = $false
 `;
 
-const CHOOSERS = {
+type LocalPathType = Exclude<LinkType, "url">;
+
+const CHOOSERS: Readonly<Record<LocalPathType, { chooser: string; chosen: string }>> = {
   folder: { chooser: FOLDER_CHOOSER, chosen: "SelectedPath" },
   file: { chooser: fileChooser("Выбери файл", "Все файлы (*.*)|*.*"), chosen: "FileName" },
   command: {
@@ -19,9 +23,7 @@ const CHOOSERS = {
     ),
     chosen: "FileName",
   },
-} as const;
-
-type LocalPathType = keyof typeof CHOOSERS;
+};
 
 export const dialogRouter = Router();
 
@@ -46,8 +48,9 @@ export function selectLocalPath(type: string): Promise<string | null> {
   if (!isLocalPathType(type)) return Promise.reject(new Error("Неподдерживаемый тип выбора"));
   const script = Buffer.from(chooserScript(type), "utf16le").toString("base64");
   const args = ["-NoLogo", "-NoProfile", "-STA", "-ExecutionPolicy", "Bypass", "-EncodedCommand", script];
+  const options = { encoding: "utf8", windowsHide: false, env: getUserEnvironment() } as const;
   return new Promise((resolve, reject) => {
-    execFile("powershell.exe", args, { encoding: "utf8", windowsHide: false }, (error, output, errorOutput) => {
+    execFile("powershell.exe", args, options, (error, output, errorOutput) => {
       if (!error) {
         resolve(output.trim() || null);
         return;

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { getUserEnvironment } from "./environment.ts";
 import { hasStarted, PATIENCE_MS } from "./has-started.ts";
 
 export type LocalTargetType = "local_file" | "local_folder";
@@ -53,7 +54,7 @@ function startOpener(
   patienceMs?: number,
 ): Promise<void> {
   const opener = spawn(program, args, {
-    env: { ...process.env, ...environment },
+    env: { ...getUserEnvironment(), ...environment },
     stdio: "ignore",
     windowsHide: true,
     // What it opens must outlive this program.

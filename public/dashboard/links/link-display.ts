@@ -60,7 +60,8 @@ export function getFileNameFromPath(value: string): string {
 
 /** The program's file, or the whole command. */
 export function getCommandName(value: string): string {
-  return /^[a-z]:\\/i.test(value) ? getFileNameFromPath(value) : `Приложение: ${value}`;
+  const path = stripOuterQuotes(value);
+  return /^[a-z]:\\/i.test(path) ? getFileNameFromPath(path) : `Приложение: ${value}`;
 }
 
 export function withoutExtension(name: string): string {

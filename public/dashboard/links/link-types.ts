@@ -102,7 +102,8 @@ export const LINK_TYPES: Readonly<Record<LinkType, LinkTypeChoice>> = {
     valueLabel: "Приложение или команда",
     placeholder: "notepad или code C:\\Projects",
     hint: "Можно выбрать .exe/.lnk или написать команду, например notepad, calc или code C:\\Projects.",
-    read: stripOuterQuotes,
+    // The command needs the quotes around a path with a blank.
+    read: (typed) => stripOuterQuotes(typed) && typed.trim(),
     demand: "Укажи путь или команду.",
     pick: "Выбрать приложение",
     failure: "Приложение или команда не запустились.",

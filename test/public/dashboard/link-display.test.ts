@@ -28,6 +28,7 @@ test("a link says in short where it leads", () => {
     ["file", "C:\\Docs\\smeta.xlsx", "smeta.xlsx"],
     ["command", "C:\\Apps\\tool.exe --flag", "tool.exe --flag"],
     ["command", "notepad", "Приложение: notepad"],
+    ["command", '"C:\\a b\\x.exe"', "x.exe"],
     ["command", " ", ""],
   ] as const;
   for (const [type, value, text] of cases) assert.equal(getLinkSecondaryText({ type, value }), text);
@@ -56,4 +57,6 @@ test("only what can be a site's address becomes one", () => {
     ["заметки", ""],
   ] as const;
   for (const [typed, stored] of cases) assert.equal(LINK_TYPES.url.read(typed), stored, typed);
+  // The interpreter needs the quotes of a command.
+  assert.deepEqual([LINK_TYPES.command.read(' "/a b/c" '), LINK_TYPES.command.read('""')], ['"/a b/c"', ""]);
 });

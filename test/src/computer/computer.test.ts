@@ -85,6 +85,26 @@ test("only what stands in the dashboard opens", async (context) => {
   assert.deepEqual(await post("/open", { type: "command", value: stays }), { status: 200, body: { status: "ok" } });
 });
 
+test("a command runs as in the user's own terminal, whatever started the program", {
+  skip: process.platform === "win32",
+}, async (context) => {
+  const tool = path.join(folder, "My tools", "tool");
+  fs.mkdirSync(path.dirname(tool));
+  fs.writeFileSync(tool, 'env > "$0.env"', { mode: 0o755 });
+  storeLinks({ type: "command", value: `"${tool}"` });
+  const own = process.env;
+  context.after(() => {
+    process.env = own;
+  });
+  const PATH = "/p/node_modules/.bin:/n/node-gyp-bin:/usr/bin:/bin";
+  process.env = { PATH, HOME: "/me", npm_lifecycle_event: "start", NODE: "node", PSModulePath: "C:\\7" };
+  assert.equal((await post("/open", { type: "command", value: `"${tool}"` })).status, 200);
+  const environment = fs.readFileSync(`${tool}.env`, "utf8");
+  assert.match(environment, /^PATH=\/usr\/bin:\/bin$/m);
+  assert.match(environment, /^HOME=\/me$/m);
+  assert.doesNotMatch(environment, /^(?:npm_|NODE|PSModulePath)/m);
+});
+
 test("the path picker takes the three local types", async () => {
   assert.equal((await post("/dialog/select", { type: "url" })).body.code, "UNSUPPORTED_DIALOG_TYPE");
   if (process.platform === "win32") return;
