@@ -26,6 +26,8 @@ const HEADERS = {
   "Content-Security-Policy":
     "default-src 'none'; script-src 'self'; style-src 'self'; font-src 'self'; img-src 'self' data:; " +
     "connect-src 'self'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+  // No site that a link leads to learns where this page lies.
+  "Referrer-Policy": "same-origin",
   // A copy is used only after the server confirms it, so an update shows at once.
   "Cache-Control": "no-cache",
 };

@@ -99,10 +99,11 @@ export function assertNormalMutationAllowed(): void {
 /** The dashboard's routes answer with a flat body, the gate's filter with an envelope; both are read. */
 async function createDashboardApiError(response: Response, fallbackMessage: string): Promise<DashboardApiError> {
   const text = await response.text().catch(() => "");
+  const isWebPage = response.headers.get("Content-Type")?.includes("text/html");
   const body = parseObject(text);
   const nested = isPlainObject(body.error) ? body.error : {};
   const fact = (name: string) => nested[name] ?? body[name];
-  const message = [nested.message, body.error, body.message, text, fallbackMessage].find(isFilledText);
+  const message = [nested.message, body.error, body.message, !isWebPage && text, fallbackMessage].find(isFilledText);
 
   return new DashboardApiError(message?.trim() ?? "", {
     code: nested.code || body.code || "DASHBOARD_API_REQUEST_FAILED",

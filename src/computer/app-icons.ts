@@ -69,7 +69,10 @@ export async function getCachedAppIcon(
 ): Promise<CachedAppIcon | null> {
   const sourcePath = getSupportedPath(commandValue);
   if (!sourcePath) return null;
-  const { mtimeMs } = fs.statSync(sourcePath);
+  // A drive that doesn't answer must not hold up the server.
+  const source = await fs.promises.stat(sourcePath).catch(() => null);
+  if (!source) return null;
+  const { mtimeMs } = source;
   const key = createHash("sha1").update(sourcePath.toLowerCase()).digest("hex");
   const entry = cache.find(key);
   if (entry?.mtimeMs === mtimeMs && fs.existsSync(cache.fileFor(entry.file))) {
@@ -86,10 +89,11 @@ export async function getCachedAppIcon(
   return { filePath, contentType: "image/png", cached: false };
 }
 
+/** Programs on a network share get no icon: showing the page would ask another computer, and tell it who does. */
 function getSupportedPath(commandValue: string): string | null {
   const executable = path.normalize(getExecutablePathFromCommandValue(commandValue) || ".");
-  const supported = SUPPORTED_APP_EXTENSIONS.includes(path.extname(executable).toLowerCase());
-  return supported && path.isAbsolute(executable) && fs.existsSync(executable) ? executable : null;
+  const isSupported = SUPPORTED_APP_EXTENSIONS.includes(path.extname(executable).toLowerCase());
+  return isSupported && path.isAbsolute(executable) && !executable.startsWith("\\\\") ? executable : null;
 }
 
 type ExtractIcon = (source: string, target: string) => Promise<void>;

@@ -2,10 +2,12 @@ import http from "node:http";
 import https from "node:https";
 import { isIP } from "node:net";
 import buildSettings from "../../model/build-settings.json" with { type: "json" };
+import { isSimpleSvg } from "./svg-icon.ts";
 
 export const MAX_ICON_BYTES = 1024 * 1024;
 export const REQUEST_TIMEOUT_MS = 7000;
 export const MAX_REDIRECTS = 3;
+export const USER_AGENT = "Tamsel Quillet favicon cache";
 
 export type FaviconSource = "direct" | "base-direct" | "google" | "base-google";
 
@@ -46,20 +48,25 @@ function getBaseDomain(host: string): string {
   return host.split(".").filter(Boolean).slice(-2).join(".") || host;
 }
 
-export function requestBuffer(address: string, redirectsLeft = MAX_REDIRECTS): Promise<DownloadedIcon> {
+/** Downloads one icon. Its redirects share the deadline, and so does a site that answers byte by byte. */
+export function requestBuffer(
+  address: string,
+  deadline = AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  redirectsLeft = MAX_REDIRECTS,
+): Promise<DownloadedIcon> {
   return new Promise((resolve, reject) => {
     if (!URL.canParse(address)) throw new Error("Некорректный URL favicon");
     const url = new URL(address);
     if (url.protocol !== "http:" && url.protocol !== "https:") throw new Error("Неподдерживаемый протокол favicon");
     const client = url.protocol === "https:" ? https : http;
-    const headers = { "User-Agent": "Tamsel Quillet favicon cache", Accept: "image/*,*/*;q=0.8" };
-    const request = client.get(url, { headers, timeout: REQUEST_TIMEOUT_MS }, (response) => {
+    const headers = { "User-Agent": USER_AGENT, Accept: "image/*,*/*;q=0.8" };
+    const request = client.get(url, { headers, signal: deadline }, (response) => {
       const status = response.statusCode ?? 0;
       const { location } = response.headers;
       if (status >= 300 && status < 400 && location && redirectsLeft > 0) {
         request.destroy();
         const next = URL.canParse(location, url) ? new URL(location, url).href : "";
-        resolve(requestBuffer(next, redirectsLeft - 1));
+        resolve(requestBuffer(next, deadline, redirectsLeft - 1));
         return;
       }
       if (status < 200 || status >= 300) {
@@ -77,20 +84,27 @@ export function requestBuffer(address: string, redirectsLeft = MAX_REDIRECTS): P
       response.on("end", () => {
         const image = Buffer.concat(chunks);
         const contentType = (response.headers["content-type"] ?? "").split(";")[0]?.trim() ?? "";
-        if (image.length > 0 && (isImageType(contentType) || looksLikeImage(image))) {
-          resolve({ image, contentType: contentType || "image/x-icon" });
-        } else {
-          reject(new Error(`Favicon вернул не изображение: ${contentType || "unknown"}`));
-        }
+        if (isIcon(image, contentType)) resolve({ image, contentType: contentType || "image/x-icon" });
+        else reject(new Error(`Favicon вернул не изображение: ${contentType || "unknown"}`));
       });
     });
-    request.on("timeout", () => fail("Таймаут загрузки favicon"));
-    request.on("error", reject);
+    request.on("error", (error) => reject(deadline.aborted ? new Error("Таймаут загрузки favicon") : error));
+    // A site that changes the protocol ends the request without an answer and without an error.
+    request.on("close", () => reject(new Error("Favicon не получен")));
     const fail = (message: string) => {
       reject(new Error(message));
       request.destroy();
     };
   });
+}
+
+function isIcon(image: Buffer, contentType: string): boolean {
+  return image.length > 0 && (isImageType(contentType) || looksLikeImage(image)) && isSafeToDraw(image, contentType);
+}
+
+/** Browsers draw a picture as SVG for its type alone. */
+export function isSafeToDraw(image: Buffer, contentType: string): boolean {
+  return !/svg/i.test(contentType) || isSimpleSvg(image);
 }
 
 export function isImageType(contentType: string): boolean {

@@ -4,7 +4,7 @@ import path from "node:path";
 import { Router } from "express";
 import { getWebAddress } from "../../model/link-text.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
-import { downloadFavicon, type FaviconSource, isImageType } from "./favicon-download.ts";
+import { downloadFavicon, type FaviconSource, isImageType, isSafeToDraw, USER_AGENT } from "./favicon-download.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
 
 export const CACHE_DIR = path.join(DATA_FOLDER, "favicons");
@@ -28,6 +28,12 @@ const cache = createIconCache<FaviconEntry>(CACHE_DIR);
 const downloads = new Map<string, Promise<CachedFavicon | null>>();
 
 export const faviconRouter = Router();
+
+// A site can redirect the download of its icon to this very address, which would then ask the site again, and so on.
+faviconRouter.use((request, response, next) => {
+  if (request.get("user-agent") === USER_AGENT) response.status(403).json({ error: "Favicon не найден" });
+  else next();
+});
 
 faviconRouter.get("/", async (request, response) => {
   try {
@@ -58,7 +64,11 @@ export async function getCachedFavicon(value: unknown, { forceRefresh = false } 
   if (entry && !forceRefresh) {
     const { contentType = "image/x-icon" } = entry;
     const filePath = cache.fileFor(entry.file);
-    if (isImageType(contentType) && fs.existsSync(filePath)) return { host, filePath, contentType, cached: true };
+    const isUsable = isImageType(contentType) && fs.existsSync(filePath);
+    // The entry may be older than the check of what is stored, or come with a folder from elsewhere.
+    if (isUsable && isSafeToDraw(fs.readFileSync(filePath), contentType)) {
+      return { host, filePath, contentType, cached: true };
+    }
     cache.replace(host, null);
   }
   let download = downloads.get(host);

@@ -65,8 +65,9 @@ export function fileNamePart(name: string, length: number): string {
     .slice(0, length);
 }
 
+/** An index that came with a folder from elsewhere may name any file of this computer: only its own images count. */
 function hasFile(entry: unknown): boolean {
-  return isPlainObject(entry) && typeof entry.file === "string" && entry.file !== "";
+  return isPlainObject(entry) && typeof entry.file === "string" && /^[\w-]+\.(?!json$)\w+$/.test(entry.file);
 }
 
 function removeIgnoringErrors(file: string): void {

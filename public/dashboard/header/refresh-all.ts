@@ -1,3 +1,4 @@
+import { getWebAddress } from "../../../model/link-text.ts";
 import { labelButton } from "../../ui/buttons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
@@ -48,9 +49,11 @@ async function refreshFavicons(): Promise<FaviconRefresh | null> {
   return refresh;
 }
 
+/** One address for each site: its icon is looked for by nothing else, and long ones together are too much to send. */
 function linkedSites(): string[] {
   const links = dashboard.currentConfig?.workspaces.flatMap(({ blocks }) => blocks.flatMap((card) => card.links)) ?? [];
-  return [...new Set(links.filter(({ type, value }) => type === "url" && value).map(({ value }) => value))];
+  const addresses = links.flatMap(({ type, value }) => (type === "url" && getWebAddress(value)) || []);
+  return [...new Map(addresses.map(({ hostname, origin }) => [hostname, origin])).values()];
 }
 
 function showOutcome(

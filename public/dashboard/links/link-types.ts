@@ -63,7 +63,8 @@ export const LINK_TYPES: Readonly<Record<LinkType, LinkTypeChoice>> = {
     picture(value, version) {
       const address = getWebAddress(value);
       if (!address) return null;
-      return `/api/favicon?${new URLSearchParams({ url: address.href, ...(version && { v: version }) })}`;
+      // The icon is the site's; a whole address may be too long for a request.
+      return `/api/favicon?${new URLSearchParams({ url: address.origin, ...(version && { v: version }) })}`;
     },
   },
   folder: {

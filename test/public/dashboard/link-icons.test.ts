@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import http from "node:http";
+import type { AddressInfo } from "node:net";
 import test from "node:test";
 import type { Route } from "playwright-core";
 import { openDashboard } from "./dashboard.ts";
@@ -28,4 +30,23 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
   sitesAnswer = true;
   for (const route of waiting) await route.fallback();
   await page.locator(".link-button img").nth(7).waitFor();
+});
+
+test("all icons are refreshed, however long the links; the sites don't learn where the page lies", async (context) => {
+  const site = http.createServer((request, response) => {
+    if (request.url === "/favicon.ico") response.setHeader("Content-Type", "image/svg+xml").end("<svg/>");
+    else response.end(`Referer: ${request.headers.referer}`);
+  });
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  context.after(() => site.close().closeAllConnections());
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const links = Array.from({ length: 10 }, (_, index) => {
+    return { label: `Схема ${index}`, type: "url", value: `${address}/#${index}${"x".repeat(12_000)}` };
+  });
+  const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }] }] });
+  await page.click("#refreshFaviconsButton");
+  await page.getByText("иконки 1/1").waitFor();
+  const opened = page.context().waitForEvent("page");
+  await page.getByText("Схема 0").click();
+  assert.equal(await (await opened).locator("body").innerText(), "Referer: undefined");
 });

@@ -36,6 +36,7 @@ const failures: { what: string; status: number; type: string; body: string; erro
     error: { message: "Не удалось", code: "DASHBOARD_API_REQUEST_FAILED", status: 500, details: null },
   },
   { what: "plain text", status: 404, type: "text/plain", body: " Нет такого \n", error: { message: "Нет такого" } },
+  { what: "a page", status: 413, type: "text/html", body: "<pre>Too large</pre>", error: { message: "Не удалось" } },
   {
     what: "a page instead of data",
     status: 200,

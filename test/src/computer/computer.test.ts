@@ -12,7 +12,7 @@ process.env.TAMSEL_QUILLET_DATA_DIR = folder;
 const { openRouter } = await import("../../../src/computer/open-link.ts");
 const { dialogRouter } = await import("../../../src/computer/path-picker.ts");
 const { faviconRouter, refreshFaviconCache } = await import("../../../src/computer/favicons.ts");
-const { getFaviconCandidates } = await import("../../../src/computer/favicon-download.ts");
+const { getFaviconCandidates, requestBuffer } = await import("../../../src/computer/favicon-download.ts");
 const { appIconRouter, getCachedAppIcon } = await import("../../../src/computer/app-icons.ts");
 
 const app = express().use(express.json());
@@ -134,6 +134,43 @@ test("a site's icon is fetched once and can't run scripts", async () => {
   });
   assert.equal(requests, 4);
   assert.equal((await fetch(`${address}/favicon?url=ftp://a.example`)).status, 404);
+});
+
+test("a copied cache reaches no file outside, and a site's redirect not this program", async () => {
+  let requests = 0;
+  const site = await listen((_request, response) => {
+    requests += 1;
+    if (requests === 1) response.setHeader("Content-Type", "image/png").end("png");
+    else response.writeHead(302, { Location: `${address}/favicon?url=${site}` }).end();
+  });
+  const config = path.join(folder, "config.json");
+  storeLinks();
+  const index = { "127.0.0.1": { file: "../config.json", contentType: "image/png" } };
+  fs.writeFileSync(path.join(folder, "favicons", "index.json"), JSON.stringify(index));
+  assert.equal(await (await fetch(`${address}/favicon?url=${site}`)).text(), "png");
+  assert.ok(fs.existsSync(config));
+  await assert.rejects(requestBuffer(site), /403/);
+  assert.equal(requests, 2);
+});
+
+test("an icon that would keep the page or the download busy is refused", async () => {
+  const nested = [1, 2].map((level) => `<s:g id="a${level}"><s:use xlink:href="#a${level - 1}"/></s:g>`).join("");
+  const answers: Record<string, [answer: string, refusal: RegExp | null]> = {
+    simple: ["200 OK\r\n\r\n<svg><clipPath id='a'/><path/></svg>", null],
+    nested: [`200 OK\r\n\r\n<svg>${nested}</svg>`, /не изображение/],
+    hidden: ["200 OK\r\n\r\n<svg><image href='data:image/svg+xml;base64,'/></svg>", /не изображение/],
+    slow: ["200 OK\r\nContent-Length: 9\r\n\r\n<svg>", /Таймаут/],
+    switching: ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /не получен/],
+  };
+  for (const [name, [answer, refusal]] of Object.entries(answers)) {
+    const site = await listen((request) => {
+      const text = `HTTP/1.1 ${answer}`.replace("OK\r\n", "OK\r\nContent-Type: image/svg+xml\r\n");
+      if (name === "slow" || name === "switching") request.socket.write(text);
+      else request.socket.end(text);
+    });
+    const icon = requestBuffer(site, AbortSignal.timeout(name === "slow" ? 100 : 60_000));
+    await (refusal ? assert.rejects(icon, refusal, name) : icon);
+  }
 });
 
 test("icons are looked for at the site, its base domain and the lookup service", () => {
