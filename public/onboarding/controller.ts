@@ -11,6 +11,7 @@ import { type OnboardingRegistry, type TourDefinition, type TourStep, toText } f
 import { followTarget } from "./target-follower.ts";
 import { findAvailableStep, isShown, resolveRoot } from "./targets.ts";
 import { createTourLayer, type TourLayer } from "./tour-layer.ts";
+import { isTyping } from "./typing.ts";
 
 export interface StartOptions {
   /** A replay: it starts whatever the user has seen before, and leaves no trace. */
@@ -66,7 +67,7 @@ export class OnboardingController {
     return this.#currentScreenId;
   }
 
-  /** The tour starts when the screen has been drawn, unless another has come or gone by then. */
+  /** The tour starts when the screen has been drawn, unless another has come or gone by then or somebody is typing. */
   notifyScreenReady(screenId: string, options: ReadyOptions = {}): boolean {
     const id = toText(screenId);
     if (!id) return false;
@@ -77,7 +78,7 @@ export class OnboardingController {
     this.#currentScreenId = id;
     this.#currentRoot = root;
     const startIfCurrent = () => {
-      if (token === this.#readyToken) this.start(id, { auto: true, root });
+      if (token === this.#readyToken && !isTyping()) this.start(id, { auto: true, root });
     };
     if (options.autoStart !== false) requestAnimationFrame(() => requestAnimationFrame(startIfCurrent));
     return true;

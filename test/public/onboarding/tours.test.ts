@@ -74,6 +74,24 @@ test("Escape asks before it skips a tour, and leaves the screen below alone", as
   await expectNoTour(page);
 });
 
+test("a tour that is due waits until nobody types", async (context) => {
+  const { page } = await openDashboard(context, {}, NEW_USER);
+  const skip = () => page.locator(".onboarding-card").getByRole("button", { name: "Пропустить" }).click();
+  await skip();
+  await page.click("#aiBridgeLauncher");
+  await skip();
+  await page.click("[data-ai-bridge-domain-import=tasks]");
+  await skip();
+  const answer = page.getByLabel("Ответ нейросети", { exact: true });
+  await answer.fill('{ "tasks": [] }');
+  await page.getByRole("button", { name: "Проверить ответ" }).click();
+  await page.getByText("Что мешает импорту").waitFor();
+  await answer.press("End");
+  await page.keyboard.type(" и дальше");
+  await expectNoTour(page);
+  assert.equal(await answer.inputValue(), '{ "tasks": [] } и дальше');
+});
+
 test("a step follows its element through a redraw, and the tour goes on when it is gone", async (context) => {
   const tasks = [{ title: "Первая" }, { title: "Вторая" }];
   const { page } = await openBoard(context, { tasks });
