@@ -109,7 +109,7 @@ export function createContextStep(
     return request.finish(generation) && root ? answer : null;
   }
 
-  async function loadCatalog({ keepsChoice = false } = {}): Promise<void> {
+  async function loadCatalog(): Promise<void> {
     clearPreview();
     tours.setPending(screenId, { reason: "context-loading" });
     status = "loading";
@@ -120,11 +120,11 @@ export function createContextStep(
     status = "ready";
     if (answer instanceof Error) {
       catalog = null;
-      showFailure(answer, LOAD_FAILURE, () => void loadCatalog({ keepsChoice }));
+      showFailure(answer, LOAD_FAILURE, () => void loadCatalog());
       return;
     }
     catalog = answer;
-    selection.useCatalog(answer.catalog, { keepsChoice });
+    selection.useCatalog(answer.catalog);
     draw();
     if (document.activeElement === document.body) picker.focus();
   }
@@ -171,7 +171,7 @@ export function createContextStep(
     });
     preview = { element: createPreparedData(answer, changeData), composerRoot };
     draw();
-    composer.mount(composerRoot, { contextRequest, preview: answer, refreshData });
+    composer.mount(composerRoot, { contextRequest, preview: answer, refreshData: () => void loadCatalog() });
     composer.focus();
   }
 
@@ -179,11 +179,6 @@ export function createContextStep(
     clearPreview();
     draw();
     picker.focus();
-  }
-
-  /** The server has refused what this catalogue offered: the choice goes on with what there is now. */
-  function refreshData(): void {
-    void loadCatalog({ keepsChoice: true });
   }
 
   function draw(): void {
@@ -207,7 +202,7 @@ export function createContextStep(
       root = newRoot;
       status = "ready";
       if (catalog && isCurrent(catalog)) draw();
-      else void loadCatalog({ keepsChoice: catalog !== null });
+      else void loadCatalog();
       return true;
     },
     suspend() {

@@ -7,6 +7,7 @@ import {
   type SelectionList,
 } from "../../../model/ai-bridge/context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
+import { followItems } from "./follow-items.ts";
 import { type CatalogItem, GROUPS, type Group } from "./groups.ts";
 
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];
@@ -72,16 +73,16 @@ export function createSelection(domain: AiBridgeDomain) {
     count: () => groups.reduce((count, { list }) => count + chosen[list].size, 0),
     includesRelatedProjects: () => includeRelatedProjects,
 
-    /** Begins anew with what the server has now, or keeps what is still there. */
-    useCatalog(lists: ContextCatalogLists, { keepsChoice = false } = {}): void {
+    /** Keeps what was chosen, as far as the server still has it. */
+    useCatalog(lists: ContextCatalogLists): void {
+      const before = catalog;
       catalog = lists;
-      if (keepsChoice) {
+      if (before) {
+        for (const { key, list } of groups) chosen[list] = new Set(followItems(chosen[list], before[key], lists[key]));
         prune();
-        return;
+      } else if (isForCards) {
+        for (const { selectorId, current } of lists.workspaces) if (current) chosen.workspaceIds.add(selectorId);
       }
-      reset();
-      if (!isForCards) return;
-      for (const { selectorId, current } of lists.workspaces) if (current) chosen.workspaceIds.add(selectorId);
     },
 
     tick({ list }: Group, item: CatalogItem, isTicked: boolean): void {

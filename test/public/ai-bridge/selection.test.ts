@@ -7,7 +7,7 @@ import { createSelection } from "../../../public/ai-bridge/context/selection.ts"
 /** Two workspaces with a card each; the first card has a web link and a folder, and a task of its own. */
 function createCatalog() {
   const link = (selectorId: string, localReference: boolean) => ({
-    ...{ selectorId, localReference, cardId: "site", workspaceId: "studio", available: true },
+    ...{ selectorId, label: selectorId, localReference, cardId: "site", workspaceId: "studio", available: true },
   });
   const lists = {
     tasks: [
@@ -75,8 +75,14 @@ test("a choice goes on with newer data as far as they still have it", () => {
   tick("cards", "site");
   tick("cards", "repair");
   const newer = { ...catalog, cards: catalog.cards.filter(({ selectorId }) => selectorId !== "site") };
-  selection.useCatalog(newer, { keepsChoice: true });
-  assert.deepEqual(chosen(), ["home", "studio", "repair"]);
   selection.useCatalog(newer);
-  assert.deepEqual(chosen(), ["studio"]);
+  assert.deepEqual(chosen(), ["home", "studio", "repair"]);
+
+  selection.useCatalog(catalog);
+  tick("cardLinks", "web");
+  const [web, ...others] = catalog.cardLinks;
+  // Another link was put above it, which gives all those below new selectors.
+  const moved = { ...catalog, cardLinks: [{ ...web, label: "new" }, { ...web, selectorId: "web-2" }, ...others] };
+  selection.useCatalog(moved as ContextCatalogLists);
+  assert.deepEqual(chosen(), ["home", "studio", "repair", "site", "web-2"]);
 });
