@@ -33,10 +33,11 @@ export interface ErrorPresentation {
 export function getErrorPresentation(error: FlowError | null | undefined, texts: ErrorTexts = {}): ErrorPresentation {
   const category = (error?.category || "internal").toLowerCase();
   const uiState = (error?.uiState || texts.status || "error").toLowerCase();
+  const technicalMessage = error?.message?.trim() ?? "";
   return {
-    ...explain(category, uiState, isRecoveryRequired(error), texts),
+    ...explain(category, uiState, isRecoveryRequired(error), technicalMessage, texts),
     retryAction: (error?.retryAction || "none").toLowerCase(),
-    technicalMessage: error?.message?.trim() ?? "",
+    technicalMessage,
     technicalCode: error?.code?.trim() ?? "",
   };
 }
@@ -65,7 +66,13 @@ export function createOpenRecoveryAction(openRecovery: (opener: HTMLElement) => 
 
 type Explanation = Pick<ErrorPresentation, "kind" | "title" | "message" | "nextStep">;
 
-function explain(category: string, uiState: string, recoveryRequired: boolean, texts: ErrorTexts): Explanation {
+function explain(
+  category: string,
+  uiState: string,
+  recoveryRequired: boolean,
+  reason: string,
+  texts: ErrorTexts,
+): Explanation {
   if (recoveryRequired || ["blocked", "uncertain"].includes(uiState) || category === "recovery") {
     return {
       kind: "blocked",
@@ -105,7 +112,8 @@ function explain(category: string, uiState: string, recoveryRequired: boolean, t
     return {
       kind: uiState === "conflict" ? "warning" : "error",
       title: texts.inputTitle || "Проверьте введённые данные",
-      message: texts.inputMessage || "Quillet не может продолжить с текущими данными.",
+      // Whoever is to put it right has to know what is wrong.
+      message: `${reason} ${texts.inputMessage || "Quillet не может продолжить с текущими данными."}`.trim(),
       nextStep: texts.inputNextStep || "Исправьте отмеченные поля или ответ нейросети и повторите проверку.",
     };
   }

@@ -1,9 +1,11 @@
 import type { CardOperation } from "../../../model/ai-bridge/cards-import.ts";
+import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import { chooseLinksPerCard, countMostLinks, limitLinksPerCard } from "../../../model/ai-bridge/links-per-card.ts";
 import { type CardsPromptSettings, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
-import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import type { CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { element } from "../../ui/element.ts";
-import type { PromptForm, TypedTexts } from "./composer.ts";
+import type { PromptForm } from "./composer.ts";
 import { createLongText, createNumberField, createTicks } from "./form-fields.ts";
 
 const OPERATIONS: [CardOperation, string][] = [
@@ -14,39 +16,32 @@ const OPERATIONS: [CardOperation, string][] = [
 
 export type CardsFormSettings = Required<CardsPromptSettings>;
 
+const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
+
+type CardUrls = CardsContextPreview["context"]["artifacts"]["cardUrls"];
+
 /** The settings of a request for cards and links. */
 export function createCardsForm(
-  _preview: ContextPreview,
-  typed: TypedTexts,
+  { context }: CardsContextPreview,
+  changes: Partial<CardsFormSettings>,
   onChange: () => void,
 ): PromptForm<CardsFormSettings> {
-  const settings = {
-    goal: typed.goal,
-    maxCards: 3,
-    maxLinksPerCard: 20,
-    allowedOperations: new Set<CardOperation>(DEFAULT_CARD_OPERATIONS),
+  const { cardUrls } = context.artifacts;
+  const createDefaults = (maxCards: number): CardsFormSettings => ({
+    goal: "",
+    maxCards: LIMITS.defaultCardCount,
+    maxLinksPerCard: chooseLinksPerCard(maxCards, cardUrls),
+    allowedOperations: [...DEFAULT_CARD_OPERATIONS],
     allowEmptyCardProposal: false,
-    additionalGuidance: typed.additionalGuidance,
-  };
+    additionalGuidance: "",
+  });
+  const settings = { ...createDefaults(changes.maxCards ?? LIMITS.defaultCardCount), ...changes };
+  const allowedOperations = new Set(settings.allowedOperations);
+  const counts = createCounts(settings, cardUrls, changes.maxLinksPerCard !== undefined, onChange);
   const setText = (name: "goal" | "additionalGuidance") => (text: string) => {
     settings[name] = text;
     onChange();
   };
-  const setNumber = (name: "maxCards" | "maxLinksPerCard") => (value: number) => {
-    settings[name] = value;
-    onChange();
-    return value;
-  };
-  const operations = createTicks("Что нейросеть может предложить", OPERATIONS, settings.allowedOperations, onChange);
-  operations.classList.add("choices-stacked");
-  operations.append(
-    createCheckbox("Разрешить пустую карточку без ссылок", false, (isAllowed) => {
-      settings.allowEmptyCardProposal = isAllowed;
-      if (isAllowed) settings.allowedOperations.add("propose_empty_card");
-      else settings.allowedOperations.delete("propose_empty_card");
-      onChange();
-    }),
-  );
 
   return {
     basic: [
@@ -56,13 +51,11 @@ export function createCardsForm(
         rows: 4,
         placeholder: "Например: подготовить карточки и полезные публичные ссылки для нового продукта",
         hint: "Опишите назначение карточек и какие ссылки будут полезны.",
+        maxLength: LIMITS.maxGoalLength,
         onInput: setText("goal"),
       }),
-      element(
-        "div",
-        { class: "columns" },
-        createNumberField("Сколько карточек подготовить", settings.maxCards, [1, 60], setNumber("maxCards")),
-      ),
+      element("div", { class: "columns" }, counts.cards),
+      counts.shortage,
     ],
     advanced: [
       element(
@@ -70,26 +63,75 @@ export function createCardsForm(
         { class: "section-text" },
         "Обычно достаточно настроек выше. Здесь можно ограничить ссылки и разрешить отдельные виды изменений.",
       ),
-      element(
-        "div",
-        { class: "columns" },
-        createNumberField(
-          "Сколько ссылок добавлять в карточку",
-          settings.maxLinksPerCard,
-          [0, 50],
-          setNumber("maxLinksPerCard"),
-        ),
-        operations,
-      ),
+      element("div", { class: "columns" }, counts.links, createOperations(settings, allowedOperations, onChange)),
       createLongText({
         caption: "Дополнительные пожелания",
         value: settings.additionalGuidance,
         rows: 3,
         placeholder: "Например: использовать только официальные сайты и документацию",
+        maxLength: LIMITS.maxAdditionalGuidanceLength,
         onInput: setText("additionalGuidance"),
       }),
     ],
-    isComplete: () => settings.goal.trim() !== "" && settings.allowedOperations.size > 0,
-    read: () => ({ ...settings, allowedOperations: [...settings.allowedOperations] }),
+    isComplete: () => settings.goal.trim() !== "" && allowedOperations.size > 0,
+    read: () => ({ ...settings, allowedOperations: [...allowedOperations] }),
+    getDefaults: () => createDefaults(settings.maxCards),
   };
+}
+
+/** The usual number of links follows the number of cards, until the user names another. */
+function createCounts(settings: CardsFormSettings, cardUrls: CardUrls, isOwnLinkCount: boolean, onChange: () => void) {
+  const shortage = element("p", { class: "field-hint", role: "status" });
+  const showShortage = () => {
+    const { maxLinksPerCard: limit } = settings;
+    const most = countMostLinks(cardUrls);
+    shortage.hidden = most <= limit;
+    shortage.textContent = `В одной из выбранных карточек ссылок ${most}, а в ответе их может быть не больше ${limit}. Чтобы хватило на все, отметьте меньше ссылок или уменьшите число карточек.`;
+  };
+  const links = createNumberField({
+    caption: "Сколько ссылок добавлять в карточку",
+    value: settings.maxLinksPerCard,
+    range: [0, LIMITS.maxLinksPerCard],
+    findFault(count) {
+      const limit = limitLinksPerCard(settings.maxCards);
+      if (count <= limit) return "";
+      return `Всего ссылок может быть не больше ${LIMITS.maxTotalCardLinks}: когда карточек ${settings.maxCards}, в каждой до ${limit}.`;
+    },
+    onChange(count) {
+      isOwnLinkCount = true;
+      settings.maxLinksPerCard = count;
+      showShortage();
+      onChange();
+      return count;
+    },
+  });
+  const cards = createNumberField({
+    caption: "Сколько карточек подготовить",
+    value: settings.maxCards,
+    range: [1, LIMITS.maxCardCount],
+    onChange(count) {
+      settings.maxCards = count;
+      if (!isOwnLinkCount) settings.maxLinksPerCard = chooseLinksPerCard(count, cardUrls);
+      links.show(settings.maxLinksPerCard);
+      showShortage();
+      onChange();
+      return count;
+    },
+  });
+  showShortage();
+  return { cards: cards.element, links: links.element, shortage };
+}
+
+function createOperations(settings: CardsFormSettings, allowed: Set<CardOperation>, onChange: () => void): HTMLElement {
+  const operations = createTicks("Что нейросеть может предложить", OPERATIONS, allowed, onChange);
+  operations.classList.add("choices-stacked");
+  operations.append(
+    createCheckbox("Разрешить пустую карточку без ссылок", settings.allowEmptyCardProposal, (isAllowed) => {
+      settings.allowEmptyCardProposal = isAllowed;
+      if (isAllowed) allowed.add("propose_empty_card");
+      else allowed.delete("propose_empty_card");
+      onChange();
+    }),
+  );
+  return operations;
 }

@@ -7,6 +7,7 @@ import type { ContextPreviewRequest } from "../../../model/ai-bridge/context.ts"
 import type { PromptRequest, PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
+import { isSameJson } from "../../../model/json.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
@@ -17,22 +18,18 @@ import type { AiBridgeApi } from "../requests.ts";
 import { createPromptResult, type ResultTexts } from "./result.ts";
 import { createPromptStatus, type PromptStatus } from "./status.ts";
 
-/** What the user wrote. It outlives a change of the context, which all other settings depend on. */
-export interface TypedTexts {
-  goal: string;
-  additionalGuidance: string;
-}
-
-export interface PromptForm<Settings extends TypedTexts = TypedTexts> {
+export interface PromptForm<Settings> {
   basic: HTMLElement[];
   /** Waits under "Дополнительные настройки". */
   advanced: HTMLElement[];
   /** Enough is said for a request. */
   isComplete(): boolean;
   read(): Settings;
+  /** What it would give if the user had changed nothing. */
+  getDefaults(): Settings;
 }
 
-export interface PromptKind<Preview extends ContextPreview, Settings extends TypedTexts, Result extends PromptResult> {
+export interface PromptKind<Preview extends ContextPreview, Settings extends object, Result extends PromptResult> {
   domain: AiBridgeDomain;
   /** Begins the names that tours know the parts by. */
   tourName: string;
@@ -42,10 +39,10 @@ export interface PromptKind<Preview extends ContextPreview, Settings extends Typ
   promise: string;
   loadingTitle: string;
   resultTexts: ResultTexts<Result>;
-  createForm(preview: Preview, typed: TypedTexts, onChange: () => void): PromptForm<Settings>;
+  /** `changes` are what the user has set before, with another context. They count as far as this one allows them. */
+  createForm(preview: Preview, changes: Partial<Settings>, onChange: () => void): PromptForm<Settings>;
   generate(api: AiBridgeApi, request: PromptRequest<Settings>, options: { signal: AbortSignal }): Promise<Result>;
   onGenerated?(result: Result): void;
-  onReset?(): void;
 }
 
 /** What the first step hands over. */
@@ -58,7 +55,7 @@ export interface ComposerContext {
 
 export interface PromptComposer {
   mount(root: HTMLElement, context: ComposerContext): void;
-  /** Forgets everything but what the user wrote. */
+  /** Forgets everything but what the user has set. */
   invalidateContext(): void;
   /** Lets the user go on here. */
   focus(): void;
@@ -71,14 +68,14 @@ const CONTEXT_REFUSALS = /^AI_BRIDGE_CONTEXT_(STALE|CHECKSUM_MISMATCH)$|_NOT_FOU
 
 export function createPromptComposer<
   Preview extends ContextPreview,
-  Settings extends TypedTexts,
+  Settings extends object,
   Result extends PromptResult,
 >(kind: PromptKind<Preview, Settings, Result>, { api, tours, openRecovery }: ComposerSurroundings): PromptComposer {
   const screenId = tours.getPromptScreenId(kind.domain);
   const request = createRequestController();
   let context: ComposerContext | null = null;
   let form: PromptForm<Settings> | null = null;
-  let typed: TypedTexts = { goal: "", additionalGuidance: "" };
+  let changes: Partial<Settings> = {};
   let status: PromptStatus = "idle";
   let error: AiBridgeApiError | null = null;
   let result: ReturnType<typeof createPromptResult> | null = null;
@@ -116,7 +113,7 @@ export function createPromptComposer<
   const resultPlace = element("div", { class: "bridge-place" });
 
   async function generate(): Promise<void> {
-    if (!context || !form) return;
+    if (!context || !form || showFault()) return;
     const { contextRequest, preview } = context;
     tours.beginOperation("prompt-generation");
     const { generation, signal } = request.begin();
@@ -137,6 +134,14 @@ export function createPromptComposer<
     result.bringIntoView();
   }
 
+  /** Leads to what has to be mended first. */
+  function showFault(): boolean {
+    const faulty = composer.querySelector<HTMLElement>(".input:invalid");
+    if (faulty && advanced.contains(faulty)) advancedSection.open = true;
+    faulty?.focus();
+    return faulty !== null;
+  }
+
   /** What a request is being made from, or was made from, is no longer what is set. */
   function onSettingsChange(): void {
     request.cancel();
@@ -145,8 +150,7 @@ export function createPromptComposer<
   }
 
   function reset(): void {
-    typed = { goal: "", additionalGuidance: "" };
-    kind.onReset?.();
+    changes = {};
     startOver();
   }
 
@@ -155,7 +159,7 @@ export function createPromptComposer<
     request.cancel();
     result = null;
     resultPlace.replaceChildren();
-    form = kind.createForm(context.preview as Preview, typed, onSettingsChange);
+    form = kind.createForm(context.preview as Preview, changes, onSettingsChange);
     basic.replaceChildren(...form.basic);
     advanced.replaceChildren(...form.advanced);
     advancedSection.open = false;
@@ -181,12 +185,12 @@ export function createPromptComposer<
 
   function syncControls(): void {
     const hasUsableResult = status === "ready" || status === "warning";
-    result?.update(status);
+    const isRefused = status === "stale" && error !== null;
+    result?.update(status, isRefused);
     generateButton.disabled = status === "loading" || status === "blocked" || !form?.isComplete();
     generateButton.textContent =
       status === "loading" ? "Готовим…" : result ? "Подготовить заново" : "Подготовить запрос";
     // Nor does it lead on when the data are refused: the status offers newer ones.
-    const isRefused = status === "stale" && error !== null;
     generateButton.classList.toggle("button-primary", !hasUsableResult && !isRefused);
   }
 
@@ -199,10 +203,7 @@ export function createPromptComposer<
     },
     invalidateContext() {
       request.cancel();
-      if (form) {
-        const { goal, additionalGuidance } = form.read();
-        typed = { goal, additionalGuidance };
-      }
+      if (form) changes = findChanges(form.read(), form.getDefaults());
       context = null;
       form = null;
       result = null;
@@ -212,6 +213,12 @@ export function createPromptComposer<
       basic.querySelector("textarea")?.focus({ preventScroll: true });
     },
   };
+}
+
+function findChanges<Settings extends object>(settings: Settings, defaults: Settings): Partial<Settings> {
+  const names = Object.keys(settings) as (keyof Settings)[];
+  const changed = names.filter((name) => !isSameJson(settings[name], defaults[name]));
+  return Object.fromEntries(changed.map((name) => [name, settings[name]])) as Partial<Settings>;
 }
 
 function judgeFailure(failure: AiBridgeApiError): PromptStatus {

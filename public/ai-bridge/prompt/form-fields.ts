@@ -1,7 +1,37 @@
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { createChoice } from "../../ui/choice.ts";
-import { type Attributes, element } from "../../ui/element.ts";
+import { type Attributes, element, setAttributes } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
+import { whenReleased } from "../../ui/press.ts";
+
+/**
+ * Puts a field under its caption and lets it say there what is wrong with its content. Nothing that was typed is cut or
+ * dropped for it, and no request is made as long as it says so. `judge` follows every change by itself.
+ */
+function createJudgedField(
+  caption: string,
+  field: HTMLInputElement | HTMLTextAreaElement,
+  hint: string,
+  findFault: () => string,
+) {
+  const words = element("span", { class: "field-hint" });
+  const judge = async () => {
+    const fault = findFault();
+    field.setCustomValidity(fault);
+    await whenReleased(); // the words would move the button that is being pressed
+    if (fault !== field.validationMessage) return;
+    setAttributes(field, { "aria-invalid": fault ? true : null });
+    field.classList.toggle("input-invalid", fault !== "");
+    words.classList.toggle("form-error", fault !== "");
+    words.textContent = fault || hint;
+    words.hidden = words.textContent === "";
+  };
+  for (const event of ["input", "change", "blur"]) field.addEventListener(event, judge);
+  void judge();
+  const made = createField(caption, field);
+  made.append(words);
+  return { element: made, judge };
+}
 
 interface LongText {
   caption: string;
@@ -9,29 +39,38 @@ interface LongText {
   rows: number;
   placeholder: string;
   hint?: string;
+  maxLength: number;
   onInput(text: string): void;
 }
 
 /** Hears every keystroke. */
-export function createLongText({ caption, value, rows, placeholder, hint, onInput }: LongText) {
+export function createLongText({ caption, value, rows, placeholder, hint = "", maxLength, onInput }: LongText) {
   const field = element("textarea", { class: "input", placeholder });
   field.rows = rows;
-  field.maxLength = 2000;
   field.value = value;
   field.addEventListener("input", () => onInput(field.value));
-  return createField(caption, field, ...(hint ? [hint] : []));
+  const findFault = () => {
+    const { length } = field.value;
+    return length > maxLength ? `Слишком длинно: ${length} знаков, а можно не больше ${maxLength}.` : "";
+  };
+  return createJudgedField(caption, field, hint, findFault).element;
+}
+
+interface NumberField {
+  caption: string;
+  value: number;
+  range: readonly [min: number, max: number];
+  /** Gives what has been made of the number. */
+  onChange(value: number): number;
+  /** What else can be wrong with it. */
+  findFault?(value: number): string;
 }
 
 /**
  * Hears every keystroke, like the long texts: what a change shows or hides must not move the button that is just being
  * pressed. What has been made of the number is shown once it is entered.
  */
-export function createNumberField(
-  caption: string,
-  value: number,
-  [min, max]: readonly [number, number],
-  onChange: (value: number) => number,
-): HTMLElement {
+export function createNumberField({ caption, value, range: [min, max], onChange, findFault }: NumberField) {
   const field = element("input", { type: "number", class: "input", value });
   field.min = String(min);
   field.max = String(max);
@@ -43,7 +82,30 @@ export function createNumberField(
   field.addEventListener("change", () => {
     if (kept !== Number(field.value) || field.value === "") field.value = String(kept);
   });
-  return createField(caption, field);
+  const judged = createJudgedField(caption, field, "", () => {
+    const isAllowed = Number.isInteger(kept) && kept >= min && kept <= max;
+    return isAllowed ? (findFault?.(kept) ?? "") : `Нужно целое число от ${min} до ${max}.`;
+  });
+  return {
+    ...judged,
+    show(next: number): void {
+      kept = next;
+      field.value = String(next);
+      void judged.judge();
+    },
+  };
+}
+
+/** A day of the calendar or nothing. What is no day yet is kept in view, and said. */
+export function createDateField(caption: string, value: string, onChange: (date: string) => void) {
+  const field = element("input", { type: "date", class: "input", value });
+  field.max = "9999-12-31"; // the browser would take years of five digits
+  field.addEventListener("change", () => onChange(field.value));
+  const findFault = () => {
+    const isUnfinished = field.validity.badInput || (field.value !== "" && field.value < "1900");
+    return isUnfinished ? "Такой даты нет, или она введена не до конца: нужны день, месяц и год." : "";
+  };
+  return { ...createJudgedField(caption, field, "", findFault), field };
 }
 
 type Options<Value extends string> = readonly (readonly [value: Value, label: string])[];

@@ -116,7 +116,8 @@ export function createPromptResult<Result extends PromptResult>(
       if (box) box.checked = isTicked;
     },
 
-    update(status: PromptStatus): void {
+    /** `isRefused` says that not the settings have changed, but the data. */
+    update(status: PromptStatus, isRefused: boolean): void {
       const [text, tone] = BADGES[status];
       badge.textContent = text;
       setAttributes(badge, { "data-tone": tone, "data-status": status });
@@ -124,7 +125,8 @@ export function createPromptResult<Result extends PromptResult>(
       const isUsable = isCurrent && (!result.softLimitExceeded || isAcknowledged);
       for (const button of actions) button.disabled = !isUsable;
       copyButton.classList.toggle("button-primary", isCurrent);
-      say(status === "stale" ? "Настройки изменились. Подготовьте новый запрос перед копированием." : "");
+      const cause = isRefused ? "Данные изменились" : "Настройки изменились";
+      say(status === "stale" ? `${cause}. Подготовьте новый запрос перед копированием.` : "");
     },
 
     bringIntoView(): void {

@@ -1,3 +1,4 @@
+import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type {
   DateMode,
   DECOMPOSITION_MODES,
@@ -8,9 +9,10 @@ import type {
 import type { TasksContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { element } from "../../ui/element.ts";
-import { createField } from "../../ui/fields.ts";
-import type { PromptForm, TypedTexts } from "./composer.ts";
-import { createChoiceField, createLongText, createNumberField, createTicks } from "./form-fields.ts";
+import type { PromptForm } from "./composer.ts";
+import { createChoiceField, createDateField, createLongText, createNumberField, createTicks } from "./form-fields.ts";
+
+const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 
 const DETAIL_LABELS: [(typeof DETAIL_LEVELS)[number], string][] = [
   ["concise", "Кратко"],
@@ -48,43 +50,60 @@ function readOffer({ context }: TasksContextPreview) {
 
 type Offer = ReturnType<typeof readOffer>;
 
-function createDefaults(offer: Offer, typed: TypedTexts) {
+export type TaskFormSettings = Required<TaskPromptSettings>;
+
+function createDefaults(offer: Offer): TaskFormSettings {
   const statusRefs = offer.statuses.map(({ statusRef }) => statusRef);
   return {
-    goal: typed.goal,
-    maxTasks: 10,
-    detailLevel: "balanced" as (typeof DETAIL_LEVELS)[number],
-    decomposition: "when-helpful" as (typeof DECOMPOSITION_MODES)[number],
+    goal: "",
+    maxTasks: LIMITS.defaultTaskCount,
+    detailLevel: "balanced",
+    decomposition: "when-helpful",
     includeAcceptanceCriteria: true,
-    language: "same-as-goal" as (typeof LANGUAGES)[number],
+    language: "same-as-goal",
     useSelectedProjects: offer.projectCount > 0,
-    allowedStatusRefs: new Set(statusRefs),
+    allowedStatusRefs: statusRefs,
     defaultStatusRef: chooseDefault(statusRefs, offer.defaultStatusRef),
-    allowedPriorities: new Set<string>(offer.priorities),
+    allowedPriorities: [...offer.priorities],
     defaultPriority: chooseDefault(offer.priorities, "normal"),
-    dateMode: (offer.dateFields.length > 0 ? "when-helpful" : "none") as DateMode,
-    dateReference: "",
-    additionalGuidance: typed.additionalGuidance,
+    dateMode: offer.dateFields.length > 0 ? "when-helpful" : "none",
+    dateReference: null,
+    additionalGuidance: "",
   };
 }
 
-type Settings = ReturnType<typeof createDefaults>;
+/** What the user has set, as far as there are such things on offer. */
+function createSettings(offer: Offer, defaults: TaskFormSettings, changes: Partial<TaskFormSettings>) {
+  const wanted = { ...defaults, ...changes };
+  const keepOffered = (offered: string[], chosen: string[]) => {
+    const kept = offered.filter((value) => chosen.includes(value));
+    return new Set(kept.length > 0 ? kept : offered);
+  };
+  return {
+    ...wanted,
+    useSelectedProjects: wanted.useSelectedProjects && offer.projectCount > 0,
+    dateMode: offer.dateFields.length > 0 ? wanted.dateMode : "none",
+    allowedStatusRefs: keepOffered(defaults.allowedStatusRefs, wanted.allowedStatusRefs),
+    allowedPriorities: keepOffered(defaults.allowedPriorities, wanted.allowedPriorities),
+  };
+}
+
+type Settings = ReturnType<typeof createSettings>;
 
 /** The wanted value while it is allowed, else the first one that is. */
 function chooseDefault(allowed: readonly string[], wanted: string): string {
   return allowed.includes(wanted) ? wanted : (allowed[0] ?? "");
 }
 
-export type TaskFormSettings = Required<TaskPromptSettings>;
-
 /** The settings of a request for tasks. */
 export function createTaskForm(
   preview: TasksContextPreview,
-  typed: TypedTexts,
+  changes: Partial<TaskFormSettings>,
   onChange: () => void,
 ): PromptForm<TaskFormSettings> {
   const offer = readOffer(preview);
-  const settings = createDefaults(offer, typed);
+  const defaults = createDefaults(offer);
+  const settings = createSettings(offer, defaults, changes);
   function set<Name extends keyof Settings>(name: Name) {
     return (value: Settings[Name]): void => {
       settings[name] = value;
@@ -102,15 +121,21 @@ export function createTaskForm(
         rows: 4,
         placeholder: "Например: подготовить задачи для выпуска новой версии Quillet",
         hint: "Коротко опишите результат, который хотите получить от нейросети.",
+        maxLength: LIMITS.maxGoalLength,
         onInput: set("goal"),
       }),
       element(
         "div",
         { class: "columns" },
-        createNumberField("Сколько задач подготовить", settings.maxTasks, [1, 50], (value) => {
-          set("maxTasks")(Math.min(50, Math.max(1, value || 10)));
-          return settings.maxTasks;
-        }),
+        createNumberField({
+          caption: "Сколько задач подготовить",
+          value: settings.maxTasks,
+          range: [1, LIMITS.maxTaskCount],
+          onChange(value) {
+            set("maxTasks")(Math.min(LIMITS.maxTaskCount, Math.max(1, value || LIMITS.defaultTaskCount)));
+            return settings.maxTasks;
+          },
+        }).element,
         detail.element,
       ),
     ],
@@ -133,6 +158,7 @@ export function createTaskForm(
         value: settings.additionalGuidance,
         rows: 3,
         placeholder: "Необязательные пожелания к результату.",
+        maxLength: LIMITS.maxAdditionalGuidanceLength,
         onInput: set("additionalGuidance"),
       }),
     ],
@@ -142,8 +168,8 @@ export function createTaskForm(
       ...settings,
       allowedStatusRefs: [...settings.allowedStatusRefs],
       allowedPriorities: [...settings.allowedPriorities],
-      dateReference: settings.dateReference || null,
     }),
+    getDefaults: () => defaults,
   };
 }
 
@@ -234,14 +260,12 @@ function createAllowance({ legend, caption, options, allowed, getDefault, setDef
 }
 
 function createDateFields({ dateFields }: Offer, settings: Settings, onChange: () => void): HTMLElement[] {
-  const reference = element("input", { type: "date", class: "input" });
-  reference.max = "9999-12-31"; // the browser would take years of five digits
-  reference.addEventListener("change", () => {
-    settings.dateReference = reference.value;
+  const reference = createDateField("Дата, от которой строить план", settings.dateReference ?? "", (date) => {
+    settings.dateReference = date || null;
     onChange();
   });
   const syncReference = () => {
-    reference.disabled = settings.dateMode === "none";
+    reference.field.disabled = settings.dateMode === "none";
   };
   const mode = createChoiceField<DateMode>(
     "Добавление дат",
@@ -254,5 +278,5 @@ function createDateFields({ dateFields }: Offer, settings: Settings, onChange: (
   );
   mode.show(DATE_LABELS, settings.dateMode, dateFields.length === 0);
   syncReference();
-  return [mode.element, createField("Дата, от которой строить план", reference)];
+  return [mode.element, reference.element];
 }

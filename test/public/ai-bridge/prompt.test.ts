@@ -128,7 +128,7 @@ test("data that change meanwhile cost neither the choice nor the goal", async (c
   assert.ok(await page.getByRole("checkbox", { name: "Макет" }).isChecked());
 });
 
-test("a request for cards remembers what it spoke of, until it is reset", async (context) => {
+test("a request for cards remembers what it spoke of, whatever is asked next", async (context) => {
   const { page } = await openBridge(context);
   const readHandle = () =>
     page.evaluate(() => JSON.parse(sessionStorage.getItem("tamselQuillet.aiBridge.cardsPromptContext.v1") ?? "null"));
@@ -150,5 +150,8 @@ test("a request for cards remembers what it spoke of, until it is reset", async 
   assert.ok(token.length >= 40 && Date.parse(expiresAt) > Date.now());
 
   await button(page, "Сбросить настройки").click();
-  assert.deepEqual([await readHandle(), await page.getByLabel("Что нужно подготовить?").inputValue()], [null, ""]);
+  assert.deepEqual(
+    [(await readHandle()).token, await page.getByLabel("Что нужно подготовить?").inputValue()],
+    [token, ""],
+  );
 });
