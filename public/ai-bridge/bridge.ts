@@ -1,6 +1,7 @@
 /** The AI bridge as the rest of the page sees it: one screen that prepares requests for an assistant and imports answers. */
 
 import type { AiBridgeOverview, OverviewAction, OverviewDomain } from "../../model/ai-bridge/overview.ts";
+import { AI_BRIDGE_ACTIONS, type AiBridgeDomain } from "../../model/ai-bridge/vocabulary.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import type { Client } from "../requests.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
@@ -102,7 +103,7 @@ export function createAiBridge(around: BridgeNeighbours) {
   async function load(): Promise<View> {
     const overview = await api.getOverview();
     const { createFlows } = await import("./flows.ts");
-    flows ??= createFlows({ ...around, api, applies, tours: onboarding, returnToOverview });
+    flows ??= createFlows({ ...around, api, applies, tours: onboarding, returnToOverview, prepareRequest });
     return { status: "ready", overview };
   }
 
@@ -116,6 +117,11 @@ export function createAiBridge(around: BridgeNeighbours) {
     show({ status: "ready", overview, domain, action });
     focusNext(`[data-ai-bridge-action-details="${actionId}"]`);
     return true;
+  }
+
+  function prepareRequest(domainId: AiBridgeDomain): void {
+    const prompt = AI_BRIDGE_ACTIONS.find(({ domain, kind }) => domain === domainId && kind === "prompt");
+    if (prompt) openAction(prompt.id);
   }
 
   function returnToOverview(): boolean {

@@ -1,4 +1,5 @@
 import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
+import type { AiBridgeDomain } from "../../model/ai-bridge/vocabulary.ts";
 import type { TaskStore } from "../tasks/store/store.ts";
 import type { BridgeTours } from "./bridge-tours.ts";
 import type { ApplyRegister } from "./flow-state.ts";
@@ -23,6 +24,8 @@ export interface FlowSurroundings {
   /** Another try for such changes. Fails with the reason when one can't be stored. */
   saveLeftovers(): Promise<void>;
   openRecovery(opener: HTMLElement): void;
+  /** Leads to the step that prepares a request. */
+  prepareRequest(domain: AiBridgeDomain): void;
   /** Back to the choice of direction; false while an apply is running. */
   returnToOverview(): boolean;
   /** Lets the dashboard, and the tasks if they changed, load what an import of cards has stored. */

@@ -26,5 +26,6 @@ export function createIssues(title: string, issues: readonly Issue[], tone: "amb
   );
 }
 
-/** Neither the whole answer, nor one of its items, nor what the user decides about them. */
-const isMember = (path: string) => /\w$/.test(path) && !/^(jsonText|mappings|lifecycleResolutions)$/.test(path);
+/** Neither the whole answer, nor one of its items, nor what the page sends along with it. */
+const isMember = (path: string) =>
+  /\w$/.test(path) && !/^(jsonText|taskDecisions|mappings|lifecycleResolutions)$/.test(path);

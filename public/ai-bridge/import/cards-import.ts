@@ -1,28 +1,17 @@
-import type {
-  CardMapping,
-  CardsApplyResult,
-  CardsImportPreview,
-  LifecycleResolutionInput,
-} from "../../../model/ai-bridge/cards-import.ts";
-import { errorCode } from "../../../model/coded-error.ts";
-import { cloneJson } from "../../../model/json.ts";
-import { getErrorMessage } from "../../ui/api-error.ts";
+import type { CardsApplyResult, CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
+import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
-import { AiBridgeApiError } from "../api-error.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { normalizeStatus } from "../flow-state.ts";
-import { forgetPromptContext } from "../prompt/prompt-context.ts";
-import { createContextNote } from "./context-note.ts";
+import { createCardsCheck } from "./cards-check.ts";
 import { createImportFlow } from "./import-flow.ts";
 import type { Figure, ImportKind, PreviewFacts } from "./import-kind.ts";
 import type { LastCheckTexts } from "./last-check.ts";
-import { createLifecycle, type ProjectDecision } from "./lifecycle.ts";
+import { createLifecycle } from "./lifecycle.ts";
 import { createPlacements, listRowIssues } from "./placements.ts";
 import { createFindings } from "./preview-view.ts";
 
-/** After these the server would refuse every answer that is sent with the same context. */
-const CONTEXT_REFUSALS = /^AI_CARDS_IMPORT_(PROMPT_CONTEXT_(TOKEN_NOT_FOUND|EXPIRED)|REFERENCE_CONTEXT_STALE)$/;
 const CHECK_DECISIONS = "Выберите места для карточек и нажмите «Проверить изменения ещё раз».";
 
 export function createCardsImport(around: FlowSurroundings): Flow & { clear(): boolean } {
@@ -32,30 +21,15 @@ export function createCardsImport(around: FlowSurroundings): Flow & { clear(): b
 }
 
 function createCardsImportKind(
-  { api, hasUnsavedChange, saveLeftovers, reloadAuthoritativeAfterCardsApply }: FlowSurroundings,
+  around: FlowSurroundings,
   onDecision: () => void,
 ): ImportKind<CardsImportPreview, CardsApplyResult> {
-  const contextNote = createContextNote();
+  const { api, hasUnsavedChange, reloadAuthoritativeAfterCardsApply } = around;
+  const checks = createCardsCheck(around);
   const formatHelp = createNote(
     "Если ответ не распознаётся",
     "Используйте полный ответ с данными карточек. Quillet принимает JSON и безопасные веб-ссылки, но не локальные пути и вложения.",
   );
-  let mappings: CardMapping[] = [];
-  let projects: ProjectDecision[] = [];
-
-  /** An import loads the dashboard anew: what could not be stored until now would be gone. */
-  async function saveDashboard(): Promise<void> {
-    try {
-      await saveLeftovers();
-    } catch (cause) {
-      const reason = getErrorMessage(cause, "").replace(/\.$/, "");
-      throw new AiBridgeApiError(
-        `Изменение на главном экране не удалось сохранить, а импорт заменил бы его. ${reason}.`,
-        { code: errorCode(cause), cause },
-      );
-    }
-  }
-
   return {
     domain: "cards",
     applyId: "cards-import",
@@ -69,8 +43,7 @@ function createCardsImportKind(
     answer: {
       fieldId: "ai-cards-import-response",
       placeholder: "Вставьте сюда полный ответ нейросети для карточек…",
-      maxFileBytes: 512 * 1024,
-      fileTooLarge: "Файл превышает лимит 512 KiB.",
+      maxFileBytes: AI_BRIDGE_CARDS_IMPORT_LIMITS.maxJsonTextBytes,
     },
     previewTitle: "Что изменится на главном экране",
     previewText: "Это предварительный результат. Карточки, ссылки и задачи пока не изменены.",
@@ -87,7 +60,7 @@ function createCardsImportKind(
     },
     keepsPreviewOnFailure: false,
     createNotes: () => [
-      contextNote.element,
+      checks.contextNote.element,
       formatHelp,
       createNote(
         "Как Quillet защищает изменения",
@@ -97,47 +70,21 @@ function createCardsImportKind(
     ],
     formatHelp,
     onMount() {
-      contextNote.refresh();
+      checks.contextNote.refresh();
       if (hasUnsavedChange()) onDecision();
     },
 
     isOtherwiseNow: hasUnsavedChange,
-    async check(jsonText, _isSameAnswer, signal) {
-      await saveDashboard();
-      const promptContextToken = contextNote.refresh();
-      if (promptContextToken === null) return api.createCardsImportPreview({ jsonText }, { signal });
-      try {
-        return await api.createCardsImportPreview({ jsonText, promptContextToken }, { signal });
-      } catch (failure) {
-        if (!CONTEXT_REFUSALS.test((failure as AiBridgeApiError).code)) throw failure;
-        // What was pasted is no worse for it: new cards need no context, and the others are told what they lack.
-        forgetPromptContext();
-        contextNote.showExpired();
-        return api.createCardsImportPreview({ jsonText }, { signal });
-      }
-    },
-    checkDecisions: ({ previewToken, checksums }, signal) =>
-      api.updateCardsImportMapping(
-        {
-          previewToken: previewToken ?? "",
-          expectedPreviewChecksum: checksums.previewChecksum,
-          mappings: mappings.map((mapping) => ({ ...cloneJson(mapping), clientKey: mapping.clientKey ?? "" })),
-          lifecycleResolutions: listResolutions(projects),
-        },
-        { signal },
-      ),
+    check: checks.check,
+    checkDecisions: checks.checkDecisions,
     judge,
     showPreview(preview) {
-      mappings = preview.mappings.map(copyMapping);
-      projects = preview.lifecycle.disappearingProjects.map(({ resolutionRef, selectedResolution }) => ({
-        resolutionRef,
-        action: selectedResolution?.action ?? "",
-        replacementProjectRef: selectedResolution?.replacementProjectRef ?? null,
-      }));
+      const { mappings, projects } = checks.show(preview);
       const inRows = new Set(listRowIssues(preview).map((issue) => JSON.stringify(issue)));
       const isElsewhere = (issue: object) => !inRows.has(JSON.stringify(issue));
       return {
         figures: listFigures(preview),
+        remarks: [checks.describeImported()],
         findings: [
           createFindings("cards", "Блокирующие ошибки", preview.errors.filter(isElsewhere), "red"),
           createFindings("cards", "Предупреждения", preview.warnings.filter(isElsewhere), "amber"),
@@ -145,37 +92,27 @@ function createCardsImportKind(
         decisions: element(
           "div",
           { class: "bridge-part", "data-onboarding-id": "ai-bridge-cards-preview-body" },
-          createPlacements(preview, mappings, onDecision),
+          createPlacements(preview, mappings, checks.isImported, onDecision),
           createLifecycle(preview.lifecycle, projects, onDecision),
         ),
         lastCheck: describeLastCheck(preview),
       };
     },
 
-    apply: (request) => api.applyCardsImportPreview(request),
+    async apply(request) {
+      const result = await api.applyCardsImportPreview(request);
+      checks.finish();
+      return result;
+    },
+    countRest: checks.countRest,
     reload: (result) => reloadAuthoritativeAfterCardsApply(result ?? { reload: { dashboard: true, tasks: true } }),
     describeResult,
     reloadFailure: {
       title: "Импорт завершён, но экран не обновился",
       nextStep: "Вернитесь на Dashboard и откройте главный экран заново.",
     },
-    reset() {
-      forgetPromptContext();
-      contextNote.refresh();
-    },
+    reset: checks.reset,
   };
-}
-
-function copyMapping({ clientKey, included, target, acknowledgements, linkDecisions }: CardMapping): CardMapping {
-  return cloneJson({ clientKey, included, target, acknowledgements, linkDecisions });
-}
-
-function listResolutions(projects: ProjectDecision[]): LifecycleResolutionInput[] {
-  return projects.flatMap(({ resolutionRef, action, replacementProjectRef }) =>
-    action === ""
-      ? []
-      : [{ resolutionRef, action, replacementProjectRef: action === "replace" ? replacementProjectRef : null }],
-  );
 }
 
 function judge(preview: CardsImportPreview): PreviewFacts {

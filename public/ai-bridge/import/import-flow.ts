@@ -15,7 +15,9 @@ import { createAnswerCard } from "./answer-card.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
 import { describeOutcome, type Outcome } from "./outcome.ts";
+import { isPreviewForgotten } from "./preview-end.ts";
 import { createPreviewView, type PreviewView } from "./preview-view.ts";
+import { isSameAnswer } from "./same-answer.ts";
 import { createStatusPlace } from "./status-place.ts";
 
 /** Nothing can be changed any more: only a new beginning leads on. */
@@ -27,12 +29,10 @@ interface CheckedAnswer<Preview> {
   preview: Preview;
   text: string;
   view: PreviewView;
-  /** The server takes no more decisions for this preview. */
-  isRefused: boolean;
 }
 
 export function createImportFlow<Preview, Result>(
-  { applies, tours, openRecovery, returnToOverview }: FlowSurroundings,
+  { applies, tours, openRecovery, returnToOverview, prepareRequest }: FlowSurroundings,
   createKind: (onDecision: () => void) => ImportKind<Preview, Result>,
 ): Flow & { clear(): boolean } {
   const kind = createKind(outdate);
@@ -45,12 +45,19 @@ export function createImportFlow<Preview, Result>(
   let error: FlowError | null = null;
   let checked: CheckedAnswer<Preview> | null = null;
   let outcome: Outcome<Result> | null = null;
+  /** The answer that the user's decisions are about. They live as long as it does, whatever becomes of its checks. */
+  let decidedText: string | null = null;
+  /** The answer that the error is about, if it is about one. */
+  let faultyText: string | null = null;
   /** Tells the newest file from those before it. */
   let files = 0;
 
   const steps = createSteps(kind.steps);
   const answer = createAnswerCard(kind.answer, `${tourName}-import`, kind.options, kind.createNotes(), {
-    onInput: outdate,
+    onInput() {
+      files += 1; // one that is still being read would take the place of what was just typed
+      outdate();
+    },
     onFile: (file) => void readFile(file),
     onCheck: () => void check(),
     onClear: clear,
@@ -77,20 +84,20 @@ export function createImportFlow<Preview, Result>(
     checked !== null && (answer.getText() !== checked.text || kind.isOtherwiseNow?.(checked.preview) === true);
   const isAnswerChecked = () => checked !== null && !isOtherAnswer();
   const canCheckDecisions = () =>
-    kind.checkDecisions !== undefined && Boolean(checked?.view.facts.token) && !checked?.isRefused && !isOtherAnswer();
+    kind.checkDecisions !== undefined && Boolean(checked?.view.facts.token) && !isOtherAnswer();
 
   async function check(): Promise<void> {
     const text = answer.getText();
-    const isSameAnswer = isAnswerChecked();
+    const decidedOn = decidedText !== null && isSameAnswer(text, decidedText) ? decidedText : null;
     tours.beginOperation("import-preview");
-    await adopt(text, (signal) => kind.check(text, isSameAnswer, signal), kind.keepsPreviewOnFailure);
+    await adopt(text, (signal) => kind.check(text, decidedOn, signal), kind.keepsPreviewOnFailure);
   }
 
   async function checkDecisions(): Promise<void> {
     if (!checked) return;
     const { preview, text } = checked;
     tours.beginOperation("preview-refresh");
-    await adopt(text, (signal) => kind.checkDecisions?.(preview, signal) ?? Promise.resolve(preview), true);
+    await adopt(text, (signal) => kind.checkDecisions?.(text, preview, signal) ?? Promise.resolve(preview), true);
   }
 
   /** Shows what a check has found, unless something else has happened here meanwhile. */
@@ -100,6 +107,7 @@ export function createImportFlow<Preview, Result>(
     keepsPreviewOnFailure: boolean,
   ): Promise<void> {
     const { generation, signal } = request.begin();
+    faultyText = null;
     checked?.view.lastCheck?.reset();
     show("validating");
     const found = await send(signal).catch((failure: AiBridgeApiError) => failure);
@@ -107,11 +115,13 @@ export function createImportFlow<Preview, Result>(
     if (found instanceof Error) {
       if (!keepsPreviewOnFailure) checked = null;
       fail(found);
+      faultyText = text;
       return;
     }
     const restorePlace = checked && keepPlace(checked.view.element);
     const view = createPreviewView(kind, found, { onChange: draw, onApply: () => void apply() });
-    checked = { preview: found, text, view, isRefused: false };
+    checked = { preview: found, text, view };
+    decidedText = text;
     show(view.facts.status);
     restorePlace?.(view.element);
     statusPlace.element.scrollIntoView({ block: "start" });
@@ -119,10 +129,7 @@ export function createImportFlow<Preview, Result>(
   }
 
   function fail(failure: AiBridgeApiError, fallback: FlowStatus = "error"): void {
-    // After a restart the server knows no preview any more: nothing is wrong with the answer.
-    const isForgotten = /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(failure.code);
-    const next = isForgotten ? "stale" : statusFromApiError(failure, fallback);
-    if (checked && next === "stale") checked.isRefused = true;
+    const next = isPreviewForgotten(failure) ? "stale" : statusFromApiError(failure, fallback);
     if (next === "error" && failure.uiState && failure.status < 500 && !isAnswerChecked()) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();
@@ -163,18 +170,23 @@ export function createImportFlow<Preview, Result>(
     if (isLocked()) return;
     request.cancel();
     checked?.view.lastCheck?.reset();
-    // Without a result there is nothing to outdate: what was wrong with the answer stays in view while it is mended.
+    // What was wrong with the answer stays in view while it is mended, and goes with the answer.
+    const isMended = faultyText !== null && isSameAnswer(answer.getText(), faultyText);
     if (checked) show("stale");
-    else show(status === "validating" ? "idle" : status, error);
+    else if (isMended) show(status, error);
+    else show("idle");
     if (root) tours.setReady(getScreenId());
   }
 
   async function readFile(file: File): Promise<void> {
     files += 1;
     const current = files;
-    const { maxFileBytes, fileTooLarge } = kind.answer;
-    const problem = file.size > maxFileBytes ? fileTooLarge : "Не удалось прочитать локальный JSON-файл.";
-    const text = file.size > maxFileBytes ? null : await readText(file);
+    const { maxFileBytes } = kind.answer;
+    const isTooLarge = file.size > maxFileBytes;
+    const problem = isTooLarge
+      ? `Файл превышает лимит ${describeSize(maxFileBytes)}.`
+      : "Не удалось прочитать локальный JSON-файл.";
+    const text = isTooLarge ? null : await readText(file);
     // An import that has begun meanwhile is about the answer that was there.
     if (isLocked() || current !== files) return;
     if (text === null) {
@@ -184,13 +196,15 @@ export function createImportFlow<Preview, Result>(
       return;
     }
     answer.setText(text);
-    error = null;
+    faultyText = null;
     outdate();
   }
 
   function clear(): boolean {
     if (status === "applying") return false;
+    files += 1;
     answer.setText("");
+    decidedText = null;
     kind.reset();
     startNewCheck();
     answer.focus();
@@ -272,9 +286,13 @@ export function createImportFlow<Preview, Result>(
     const isDone = status === "success" && outcome !== null;
     const panel =
       isDone && outcome
-        ? describeOutcome(kind, outcome, { returnToOverview, clear })
+        ? describeOutcome(kind, outcome, { returnToOverview, clear, checkRest: () => void check() })
         : describeStatus(kind.statusTexts, {
             ...{ status, error, lead, openRecovery, startNewCheck },
+            prepareRequest() {
+              show("idle"); // a new request is the way on for the same answer
+              prepareRequest(domain);
+            },
             hasPreview: isAnswerChecked(),
             focusAnswer: answer.focus,
           });
@@ -307,10 +325,18 @@ export function createImportFlow<Preview, Result>(
   }
 }
 
+function describeSize(bytes: number): string {
+  const kib = bytes / 1024;
+  return kib < 1024 ? `${kib} KiB` : `${kib / 1024} MiB`;
+}
+
 /** Null also for a text in another encoding: its letters would be lost, and the rest still pass as an answer. */
 async function readText(file: File): Promise<string | null> {
-  const text = await file.text().catch(() => null);
-  return text?.includes("\uFFFD") ? null : text;
+  const decoder = new TextDecoder("utf-8", { fatal: true });
+  return file
+    .arrayBuffer()
+    .then((bytes) => decoder.decode(bytes))
+    .catch(() => null);
 }
 
 /** Whoever can't see the screen's own titles hears what it is for. */

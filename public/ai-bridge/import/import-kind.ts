@@ -31,10 +31,10 @@ export interface ImportKind<Preview, Result> {
   formatHelp: HTMLDetailsElement;
   onMount?(): void;
 
-  /** `isSameAnswer` says that the user's decisions are about this text. */
-  check(jsonText: string, isSameAnswer: boolean, signal: AbortSignal): Promise<Preview>;
+  /** `decidedText` is the same answer, as it stood when the user decided about it; null for another one. */
+  check(jsonText: string, decidedText: string | null, signal: AbortSignal): Promise<Preview>;
   /** Checks the decisions alone, where the server can. */
-  checkDecisions?(preview: Preview, signal: AbortSignal): Promise<Preview>;
+  checkDecisions?(jsonText: string, preview: Preview, signal: AbortSignal): Promise<Preview>;
   judge(preview: Preview): PreviewFacts;
   showPreview(preview: Preview): PreviewParts;
 
@@ -42,6 +42,8 @@ export interface ImportKind<Preview, Result> {
   /** Loads what has been stored; without a result, whatever that may be. */
   reload(result: Result | null): Promise<unknown>;
   describeResult(result: Result): StatusPanel;
+  /** What an import has left of the answer, to be imported next. */
+  countRest?(): number;
   /** What is said when the import was stored, but its reload has failed. */
   reloadFailure: Pick<StatusPanel, "title" | "nextStep">;
   /** The user begins anew. */
@@ -52,7 +54,6 @@ export interface AnswerTexts {
   fieldId: string;
   placeholder: string;
   maxFileBytes: number;
-  fileTooLarge: string;
 }
 
 export interface PreviewFacts {
@@ -67,6 +68,8 @@ export interface PreviewFacts {
 
 export interface PreviewParts {
   figures: Figure[];
+  /** What has to be known of the answer to read the rest; some may be empty. */
+  remarks?: string[];
   /** What was found in the answer as a whole. */
   findings: (HTMLElement | null)[];
   /** What the user decides about, one by one. */

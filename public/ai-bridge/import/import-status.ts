@@ -7,6 +7,9 @@ import {
 } from "../error-texts.ts";
 import type { FlowStatus } from "../flow-state.ts";
 
+/** The answer speaks of cards that only its request can tell. */
+export const REQUEST_LOST = "AI_CARDS_IMPORT_REQUEST_LOST";
+
 /** The words of one direction. */
 export interface StatusTexts {
   validating: string;
@@ -29,6 +32,7 @@ export interface StatusFacts {
   lead: Required<Pick<PanelAction, "label" | "disabled" | "onClick">> | null;
   openRecovery(opener: HTMLElement): void;
   startNewCheck(): void;
+  prepareRequest(): void;
   focusAnswer(): void;
 }
 
@@ -96,14 +100,20 @@ function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
       inputMessage: texts.unchanged,
       inputNextStep: hasPreview ? texts.repair : "Проверьте содержимое поля с ответом и повторите проверку.",
     }),
-    // A file or an address that can't be read: nothing is wrong with the answer, and only the message says why.
+    // A file or an address that can't be read: nothing is wrong with the answer.
     ...(status === "error" &&
       error?.message &&
       !error.uiState && {
         title: "Ответ не удалось проверить",
-        message: `${error.message} ${texts.unchanged}`,
         nextStep: "Ответ в поле сохранён. Повторите действие или вставьте ответ вручную.",
       }),
+    ...(error?.code === REQUEST_LOST && {
+      kind: "warning",
+      title: "Сначала подготовьте запрос ещё раз",
+      message: `Ответ меняет карточки, которые вы выбирали для запроса, а связь с этим запросом закончилась. ${texts.unchanged}`,
+      nextStep:
+        "Подготовьте запрос с теми же карточками и вернитесь сюда: ответ останется в поле, его можно проверить.",
+    }),
     ...(error?.code === "COORDINATED_MUTATION_NO_CHANGES" && {
       title: "Импортировать нечего",
       message: "В выбранных местах уже стоит то же самое. Ничего не изменено.",
@@ -120,9 +130,12 @@ function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
 const isLostAnswer = ({ status, error }: StatusFacts) => status === "uncertain" && !error?.recoveryRequired;
 
 function createActions(facts: StatusFacts): PanelAction[] {
-  const { status, error, hasPreview, lead, openRecovery, startNewCheck, focusAnswer } = facts;
+  const { status, error, hasPreview, lead, openRecovery, startNewCheck, prepareRequest, focusAnswer } = facts;
   const startAnew = { label: "Начать новую проверку", onClick: startNewCheck };
   if (status === "uncertain") return [createOpenRecoveryAction(openRecovery), startAnew];
+  if (error?.code === REQUEST_LOST) {
+    return [{ label: "Подготовить запрос", primary: true, onClick: prepareRequest }];
+  }
   const recovery = createRecoveryAction(error, openRecovery);
   if (recovery) return [recovery];
   if (["expired", "consumed", "failed"].includes(status)) return [{ ...startAnew, primary: true }];

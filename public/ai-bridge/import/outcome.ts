@@ -11,14 +11,18 @@ export interface Outcome<Result> {
 export function describeOutcome<Preview, Result>(
   kind: ImportKind<Preview, Result>,
   { result, reloadError }: Outcome<Result>,
-  ways: { returnToOverview(): void; clear(): void },
+  ways: { returnToOverview(): void; clear(): void; checkRest(): void },
 ): StatusPanel {
+  const restCount = kind.countRest?.() ?? 0;
   return {
     kind: "success",
     ...kind.describeResult(result),
     tabIndex: -1,
     actions: [
-      { label: "Вернуться к выбору сценария", primary: true, onClick: ways.returnToOverview },
+      ...(restCount > 0
+        ? [{ label: `Импортировать остальные карточки: ${restCount}`, primary: true, onClick: ways.checkRest }]
+        : []),
+      { label: "Вернуться к выбору сценария", primary: restCount === 0, onClick: ways.returnToOverview },
       { label: "Начать новый импорт", onClick: ways.clear },
     ],
     content: [

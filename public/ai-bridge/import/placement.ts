@@ -53,10 +53,19 @@ export function createPlacement(
     mapping.included = isTicked;
     onDecision();
   });
-  /** Whoever gives a card its place wants it imported. */
-  const include = () => {
-    mapping.included = true;
-    included.checked = true;
+  const exchange = createExchange(view);
+  const conflicts = createFindings("cards", "Конфликты предложения", errors, "red");
+  /** Whoever gives a card its place wants it imported. What was said of another place, by either side, is void. */
+  const move = (target: CardMapping["target"]) => {
+    if (!mapping.target) {
+      mapping.included = true;
+      included.checked = true;
+    }
+    mapping.target = target;
+    for (const box of more.querySelectorAll<HTMLInputElement>(".consent input:checked")) box.click();
+    exchange?.remove();
+    conflicts?.remove();
+    onDecision();
   };
 
   const more = element(
@@ -70,7 +79,7 @@ export function createPlacement(
       element(
         "div",
         { class: "bridge-part" },
-        createFindings("cards", "Конфликты предложения", errors, "red"),
+        conflicts,
         createFindings("cards", "Предупреждения предложения", warnings, "amber"),
         createConsents(mapping, errors, onDecision),
       ),
@@ -97,9 +106,9 @@ export function createPlacement(
         element("h4", { class: "row-title", title }, title),
         element("p", { class: "pick-meta" }, `${operation} · ${nameOf(KINDS, proposal.cardType, "не указан")}`),
       ),
-      ...createTarget(mapping, workspaces, include, onDecision),
+      ...createTarget(mapping, workspaces, move),
     ),
-    createExchange(view),
+    exchange,
     more,
   );
 }
@@ -107,8 +116,7 @@ export function createPlacement(
 function createTarget(
   mapping: CardMapping,
   workspaces: TargetCatalog["workspaces"],
-  include: () => void,
-  onDecision: () => void,
+  move: (target: CardMapping["target"]) => void,
 ): HTMLElement[] {
   const workspace = createChoice("ai-bridge", { "aria-label": "Рабочее пространство" });
   const slot = createChoice("ai-bridge", { "aria-label": "Место на главном экране" });
@@ -122,10 +130,8 @@ function createTarget(
   };
   const listen = ({ select }: Choice, choose: (value: string) => CardMapping["target"]) =>
     select.addEventListener("change", () => {
-      if (!mapping.target) include();
-      mapping.target = choose(select.value);
+      move(choose(select.value));
       show();
-      onDecision();
     });
   listen(workspace, (workspaceId) => (workspaceId ? { workspaceId, slot: mapping.target?.slot ?? 1 } : null));
   listen(slot, (value) => mapping.target && { ...mapping.target, slot: Number(value) });
@@ -180,10 +186,11 @@ function nameLosses(removedLinks: NonNullable<CardMappingView["diff"]>["removedL
 function createConsents(mapping: CardMapping, errors: CardsImportIssue[], onDecision: () => void): HTMLElement {
   const { acknowledgements } = mapping;
   const rows = CONSENTS.map(([name, label, code]) => {
-    const row = createCheckbox(label, acknowledgements[name], (isTicked) => {
+    const decide = (isTicked: boolean) => {
       acknowledgements[name] = isTicked;
       onDecision();
-    });
+    };
+    const row = createCheckbox(label, acknowledgements[name], decide, { className: "consent" });
     if (errors.some((error) => error.code === code)) row.querySelector("input")?.setAttribute("aria-invalid", "true");
     return row;
   });

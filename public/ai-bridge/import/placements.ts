@@ -21,12 +21,14 @@ export interface ShownProposal {
 export function createPlacements(
   preview: CardsImportPreview,
   mappings: CardMapping[],
+  isImported: (clientKey: string | null) => boolean,
   onDecision: () => void,
 ): HTMLElement | null {
   const { workspaces } = preview.targetCatalog;
   const cards = listProposals(preview).flatMap((shown, index) => {
     const mapping = mappings[index];
-    return mapping ? [createPlacement(shown, mapping, workspaces, onDecision)] : [];
+    if (!mapping || isImported(mapping.clientKey)) return [];
+    return [createPlacement(shown, mapping, workspaces, onDecision)];
   });
   if (cards.length === 0) return null;
   const columns = ["Импортировать эту карточку", "Рабочее пространство", "Место на главном экране"];

@@ -38,6 +38,7 @@ export function createPreviewView<Preview, Result>(
         {},
         element("h3", { class: "section-title" }, kind.previewTitle),
         element("p", { class: "section-text" }, kind.previewText),
+        ...(parts.remarks ?? []).map((remark) => remark && element("p", { class: "section-text" }, remark)),
       ),
       parts.badge,
     ),
@@ -74,6 +75,7 @@ export function createPreviewView<Preview, Result>(
       }
       overview.hidden = isOver;
       overview.classList.toggle("is-outdated", status === "stale" || isOtherAnswer);
+      view.classList.toggle("is-of-other-answer", isOtherAnswer);
       footer.hidden = isOver;
       decisions.disabled = isLocked || isOtherAnswer;
       lastCheck?.update({ canApply, isLocked, isApplying });

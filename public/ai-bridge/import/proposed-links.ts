@@ -53,10 +53,15 @@ function createLink(
     included,
     element("span", { class: "pick-meta", title: address }, address),
     isRepeated &&
-      createCheckbox("Подтверждаю повторяющийся URL", decision.duplicateAcknowledged, (isTicked) => {
-        decision.duplicateAcknowledged = isTicked;
-        onDecision();
-      }),
+      createCheckbox(
+        "Подтверждаю повторяющийся URL",
+        decision.duplicateAcknowledged,
+        (isTicked) => {
+          decision.duplicateAcknowledged = isTicked;
+          onDecision();
+        },
+        { className: "consent" },
+      ),
   );
 }
 

@@ -1,4 +1,5 @@
 import type { TaskApplyResult, TaskDecision, TaskImportPreview } from "../../../model/ai-bridge/imports.ts";
+import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
@@ -25,8 +26,16 @@ function createTaskImportKind(
 ): ImportKind<TaskImportPreview, TaskApplyResult> {
   const mode = createImportMode(onDecision);
   const formatHelp = createFormatHelp();
-  /** By the task's place in the answer. */
-  let decisions = new Map<number, TaskDecision>();
+  let decisions: DecidedTask[] = [];
+
+  async function check(jsonText: string, decidedText: string | null, signal: AbortSignal): Promise<TaskImportPreview> {
+    const ask = (taskDecisions: TaskDecision[]) =>
+      api.createTaskImportPreview({ jsonText, importMode: mode.get(), taskDecisions }, { signal });
+    if (decidedText === jsonText) return ask(listDecisions(decisions));
+    const preview = await ask([]);
+    const left = decidedText === null ? [] : carryDecisions(preview, decisions);
+    return left.length > 0 ? ask(left) : preview;
+  }
 
   return {
     domain: "tasks",
@@ -41,8 +50,7 @@ function createTaskImportKind(
     answer: {
       fieldId: "ai-task-import-response",
       placeholder: "Вставьте сюда полный ответ нейросети для задач…",
-      maxFileBytes: 1024 * 1024,
-      fileTooLarge: "Файл превышает лимит 1 MiB.",
+      maxFileBytes: AI_BRIDGE_IMPORT_LIMITS.maxJsonTextBytes,
     },
     previewTitle: "Что изменится после импорта",
     previewText: "Это предварительный результат. Текущие задачи пока не изменены.",
@@ -63,19 +71,14 @@ function createTaskImportKind(
     createNotes: () => [formatHelp],
     formatHelp,
 
-    check: (jsonText, isSameAnswer, signal) =>
-      api.createTaskImportPreview(
-        { jsonText, importMode: mode.get(), taskDecisions: isSameAnswer ? listDecisions(decisions) : [] },
-        { signal },
-      ),
+    check,
     judge,
     showPreview(preview) {
-      decisions = new Map();
-      for (const { sourceIndex, selected, exactDuplicateAcknowledged } of preview.tasks) {
-        decisions.set(sourceIndex, { sourceIndex, selected, exactDuplicateAcknowledged });
-      }
+      decisions = preview.tasks.map(({ sourceIndex, clientKey, selected, exactDuplicateAcknowledged }) => ({
+        ...{ sourceIndex, clientKey, selected, exactDuplicateAcknowledged },
+      }));
       const decide = (sourceIndex: number, change: Partial<TaskDecision>) => {
-        Object.assign(decisions.get(sourceIndex) ?? {}, change);
+        Object.assign(decisions.find((decided) => decided.sourceIndex === sourceIndex) ?? {}, change);
         onDecision();
       };
       const badge = createTaskBadge();
@@ -107,10 +110,24 @@ function createTaskImportKind(
   };
 }
 
+interface DecidedTask extends TaskDecision {
+  clientKey: string | null;
+}
+
 /** Tasks without a decision are imported, and the server takes only so many decisions. */
-function listDecisions(decisions: Map<number, TaskDecision>): TaskDecision[] {
-  return [...decisions.values()].filter(
-    ({ selected, exactDuplicateAcknowledged }) => !selected || exactDuplicateAcknowledged,
+function listDecisions(decisions: DecidedTask[]): TaskDecision[] {
+  return decisions.flatMap(({ clientKey: _key, ...decision }) =>
+    !decision.selected || decision.exactDuplicateAcknowledged ? [decision] : [],
+  );
+}
+
+/** What was left out of a corrected answer stays out. What is a duplicate now has to be agreed to anew. */
+function carryDecisions({ tasks }: TaskImportPreview, decisions: DecidedTask[]): TaskDecision[] {
+  const leftOut = new Set(decisions.flatMap(({ clientKey, selected }) => (selected ? [] : [clientKey])));
+  return tasks.flatMap(({ clientKey, sourceIndex }) =>
+    clientKey !== null && leftOut.has(clientKey)
+      ? [{ sourceIndex, selected: false, exactDuplicateAcknowledged: false }]
+      : [],
   );
 }
 
