@@ -2,7 +2,7 @@ import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { toText } from "../../../model/json.ts";
 import { hidePaths } from "./hide-paths.ts";
-import { hideGeneratedKeys, hideSecrets } from "./hide-secrets.ts";
+import { hideGeneratedKeys, hideNamedSecrets, hideSecrets } from "./hide-secrets.ts";
 import { removeInvisible } from "./invisible-characters.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
@@ -14,27 +14,45 @@ export interface TextOptions {
   warnings?: ContextWarning[];
 }
 
-/** The text without control characters, local paths, secrets and unsafe parts of web addresses, cut to its limit. */
-export function sanitizeText(
+/**
+ * A text of the user for others to read: without control characters, local paths, secrets and unsafe parts of web
+ * addresses, cut to its limit.
+ */
+export function sanitizeText(rawValue: unknown, options: TextOptions = {}): string {
+  return clean(rawValue, options, (text, reduce) => hideGeneratedKeys(reduce(hideSecrets(text))));
+}
+
+/** A text that comes in: it is no secret of the user, so it loses only what can't be anything else. */
+export function sanitizeImportedText(rawValue: unknown, options: TextOptions = {}): string {
+  return clean(rawValue, options, (text, reduce) => reduce(hideNamedSecrets(text)));
+}
+
+function clean(
   rawValue: unknown,
-  { field = "text", maxLength = AI_BRIDGE_CONTEXT_LIMITS.maxTitleLength, warnings = [] }: TextOptions = {},
+  { field = "text", maxLength = AI_BRIDGE_CONTEXT_LIMITS.maxTitleLength, warnings = [] }: TextOptions,
+  hide: (text: string, reduce: (text: string) => string) => string,
 ): string {
-  const given = toText(rawValue);
+  const whole = toText(rawValue);
+  const given = takeBeginning(whole, maxLength);
   const visible = removeInvisible(given.replace(/\r\n?/g, "\n"));
-  const text = hideGeneratedKeys(reduceUrls(hideSecrets(hidePaths(visible)), field, warnings)).trim();
+  const text = hide(hidePaths(visible), (rest) => reduceUrls(rest, field, warnings)).trim();
   if (text !== given.trim()) {
     const message = "Управляющие символы, пути, секреты или небезопасные URL были очищены.";
     addWarning(warnings, { code: "AI_CONTEXT_TEXT_SANITIZED", field, message });
   }
-  if (text.length <= maxLength) return text;
+  if (text.length <= maxLength && given === whole) return text;
   const message = `Текстовое поле усечено до ${maxLength} символов.`;
   addWarning(warnings, { code: "AI_CONTEXT_TEXT_TRUNCATED", field, message });
   return `${cutText(text, maxLength - 1).trimEnd()}…`;
 }
 
-/** The same for a text that comes in. */
-export function sanitizeImportedText(rawValue: unknown, options: TextOptions = {}): string {
-  return sanitizeText(rawValue, options);
+/** As much of a long text as can matter, up to the end of a word: half a secret might not look like one. */
+function takeBeginning(text: string, maxLength: number): string {
+  const reach = 2 * (maxLength + AI_BRIDGE_CONTEXT_LIMITS.maxRawUrlLength);
+  if (text.length <= reach) return text;
+  const beginning = text.slice(0, reach);
+  const lastBlank = beginning.search(/\s\S*$/);
+  return lastBlank < 0 ? beginning : beginning.slice(0, lastBlank);
 }
 
 /** The beginning of a text; a character that the cut would split is left out. */
@@ -48,9 +66,9 @@ export function cutText(text: string, maxLength: number): string {
  */
 const WEB_ADDRESS = new RegExp(
   [
-    String.raw`https?:\/\/(?:(?:[^\s<>{}[\]"'/?#]*@)?\[[\da-f:.]+\][:\d]*|[^\s<>{}[\]"'/?#]+)`,
-    String.raw`(?:(?:\/|\[redacted-[a-z]+\])(?:[^\s<>{}[\]"'?#]|\[[^\s<>[\]]*\]|[{}'](?=[\w/{]))*)?`,
-    String.raw`(?:[?#](?:[^\s<>{}[\]"']|\[[^\s<>[\]]*\]?|\{[^\s<>{}]*\}?|[\]}"'](?=[\p{L}\p{N}_=&%[{]))*)?`,
+    String.raw`https?:\/\/(?:(?:[^\s<>«»{}[\]"'/?#]*@)?\[[\da-f:.]+\][:\d]*|[^\s<>«»{}[\]"'/?#]+)`,
+    String.raw`(?:(?:\/|\[redacted-[a-z]+\])(?:[^\s<>«»{}[\]"'?#]|\[[^\s<>[\]]*\]|[{}'](?=[\w/{]))*)?`,
+    String.raw`(?:[?#](?:[^\s<>«»{}[\]"']|\[[^\s<>[\]]*\]?|\{[^\s<>{}]*\}?|[\]}"'](?=[\p{L}\p{N}_=&%[{]))*)?`,
   ].join(""),
   "giu",
 );
@@ -69,6 +87,6 @@ function reduceUrls(text: string, field: string, warnings: ContextWarning[]): st
 /** Closing punctuation belongs to the sentence. A loop, as a pattern would take seconds on a long line of dots. */
 function findEndOfAddress(found: string): number {
   let end = found.length;
-  while (end > 0 && "),.;!?".includes(found.charAt(end - 1))) end -= 1;
+  while (end > 0 && "),.;!?…”`".includes(found.charAt(end - 1))) end -= 1;
   return end;
 }

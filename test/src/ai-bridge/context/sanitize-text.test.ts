@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { ContextWarning } from "../../../../model/ai-bridge/context.ts";
-import { cutText, sanitizeText } from "../../../../src/ai-bridge/context/sanitize-text.ts";
+import { cutText, sanitizeImportedText, sanitizeText } from "../../../../src/ai-bridge/context/sanitize-text.ts";
 
 const SECRET = "[redacted-secret]";
 const PATH = "[redacted-path]";
@@ -31,6 +31,8 @@ test("no secret leaves the computer in a text, and the words around it stay", ()
     ],
     ["бот 1234567:AAHdqTcvCH1vGWJxfSeofSAs0K5PALDsaw", `бот 1234567:${SECRET}`],
     ["Пароль от почты: сменить пароль до 15 мая", "Пароль от почты: сменить пароль до 15 мая"],
+    ["Password reset flow: design and tests", "Password reset flow: design and tests"],
+    ["Пароль: котик, пароль: обсудить с Олей", `Пароль=${SECRET}, пароль: обсудить с Олей`],
     [
       "Screenshot_20240115_213015_Chrome, SmetaRemont2024FinalVersion",
       "Screenshot_20240115_213015_Chrome, SmetaRemont2024FinalVersion",
@@ -43,13 +45,22 @@ test("no secret leaves the computer in a text, and the words around it stay", ()
 test("no local path leaves the computer in a text", () => {
   const cases = [
     ["см. C:\\Users\\ivan\\Documents и дальше", `см. ${PATH} и дальше`],
-    ["C:\\Users\\Ivan Petrov\\Мои документы\\план на год.docx готов", `${PATH} готов`],
+    ["C:\\Users\\Ivan Petrov\\Мои документы\\план на год.docx готов", `${PATH} на год.docx готов`],
+    [
+      "Перенеси D:\\Сайты\\shop на сервер shop.ru, а тему в www\\css",
+      `Перенеси ${PATH} на сервер shop.ru, а тему в www\\css`,
+    ],
     ['"C:\\Program Files\\My App" и "/home/ivan/My Files"', `"${PATH}" и "${PATH}"`],
     ["c:/data/a.txt и b.txt", `${PATH} и b.txt`],
     ["C:\\Users\\Иван Петров — папка", `${PATH} — папка`],
     ["\\\\server\\Общая папка\\отчёт, \\\\server", `${PATH} \\\\server`],
     ["/home/иван/документы, /usr/bin", `${PATH}, /usr/bin`],
-    ["/home/ivan/Рабочий стол/мой план.docx готов", `${PATH} готов`],
+    ["/home/ivan/Рабочий стол/план.docx готов, «C:\\Мои файлы»", `${PATH} готов, «${PATH}»`],
+    ["/media/ivan/a /run/media/b /mnt/d /Volumes/c ~/План.md", `${PATH} ${PATH} ${PATH} ${PATH} ${PATH}`],
+    [
+      "https://example.com/media/a, https://example.com/x/mnt/d",
+      "https://example.com/media/a, https://example.com/x/mnt/d",
+    ],
     ["/home/ivan/a.txt и/или /tmp/b", `${PATH} и/или ${PATH}`],
     ["https://example.com/home/ivan?code=abc#x, и", `https://example.com/${PATH}, и`],
     ["https://example.com/home/ivan.", `https://example.com/${PATH}`],
@@ -65,6 +76,7 @@ test("web addresses in a text keep what may be shown", () => {
     ["[https://example.com/a](https://example.com/b?c=d)", "[https://example.com/a](https://example.com/b)"],
     ['"https://example.com/?q=1", "https://user:pass@example.com"', '"https://example.com/", "https://example.com/"'],
     ["http://localhost:3000/admin).", "[redacted-url])."],
+    ["«https://example.com/a», https://example.com/b…", "«https://example.com/a», https://example.com/b…"],
     ["HTTP://[::1]/a, http://192.168.0.1/b!", "[redacted-url], [redacted-url]!"],
     ["http://ivan:pass@[2001:db8::1]/a?b=c", "http://[2001:db8::1]/a"],
   ] as const;
@@ -94,11 +106,20 @@ test("whatever was changed is told once for each field", () => {
   assert.equal(cutText("a😀", 2), "a");
 });
 
-test("no long line stops the server", () => {
+test("a text that comes in loses only what can't be anything but a secret", () => {
+  const cases = [
+    ["Password manager: Bitwarden", "Password manager: Bitwarden"],
+    ["Пароль: qwerty1, max_token: 5", "Пароль: qwerty1, max_token: 5"],
+    ["api_key=abc; Bearer abcdefgh", `api_key=${SECRET}; Bearer ${SECRET}`],
+  ] as const;
+  for (const [text, expected] of cases) assert.equal(sanitizeImportedText(text), expected);
+});
+
+test("no text stops the server", () => {
   // In time of this process alone, and held against an ordinary text: the machine may be slow or busy.
   const measure = (text: string) => {
     const start = process.cpuUsage();
-    sanitizeText(text);
+    for (const clean of [sanitizeText, sanitizeImportedText]) clean(text, { maxLength: text.length });
     return process.cpuUsage(start).user;
   };
   const ordinary = measure("Обычный текст, ".repeat(100_000));
@@ -108,6 +129,12 @@ test("no long line stops the server", () => {
     "password='",
     "token-",
     "cookie: a;b=",
+    "cookie:=",
+    "логин/пароль: x",
+    "authorization: x ",
+    '"C:\\a',
+    "/home/a ",
+    "~/",
     "//a:b",
     "\\\\a\\b c ",
     "пароль: «",
@@ -115,6 +142,8 @@ test("no long line stops the server", () => {
   ];
   for (const line of lines) {
     assert.ok(measure(line.repeat(20_000)) < 50 * ordinary, line);
-    assert.ok(measure(`${line}${line.slice(-1).repeat(200_000)}a`) < 50 * ordinary, line);
+    for (const filler of [line.slice(-1), " ", "\t"]) {
+      assert.ok(measure(`${line.repeat(2000)}${filler.repeat(200_000)}\n`) < 50 * ordinary, line + filler);
+    }
   }
 });
