@@ -1,10 +1,11 @@
 /** Runs the guided tours: when one starts, which step it shows, and how it ends. */
 
-import { closeConfirmDialog, showConfirmDialog } from "../ui/confirm-dialog.ts";
+import { showConfirmDialog } from "../ui/confirm-dialog.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { focusLater } from "../ui/focus-later.ts";
 import { openKeyLayer } from "../ui/key-layers.ts";
 import { keepFocusInside } from "../ui/modal.ts";
+import { closeQuestion } from "../ui/question.ts";
 import { lockScrolling } from "../ui/scroll-lock.ts";
 import type { OnboardingStorage } from "./progress.ts";
 import { type OnboardingRegistry, type TourDefinition, type TourStep, toText } from "./registry.ts";
@@ -214,7 +215,7 @@ export class OnboardingController {
     }
     document.body.classList.remove("onboarding-open");
     ui.layer.remove();
-    if (active.isAsking) closeConfirmDialog();
+    if (active.isAsking) closeQuestion();
     returnFocus(active);
     announce("close", { screenId, version, reason, replay: isReplay });
     return true;

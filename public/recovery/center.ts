@@ -5,6 +5,7 @@ import type { Tours } from "../onboarding/tours.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
 import { focusLater } from "../ui/focus-later.ts";
+import { closeQuestion } from "../ui/question.ts";
 import { closeScreen, hideScreen, screenElement, showScreen } from "../ui/screens.ts";
 import type { RecoveryAction } from "./actions.ts";
 import { buildLegacyOptions, NO_DECISION } from "./decisions.ts";
@@ -14,7 +15,6 @@ import type { RecoveryApi } from "./requests.ts";
 import { createRestore } from "./restore.ts";
 import { ALL_SOURCES, RECOMMENDED_FILTERS, type SourceFilters } from "./source-list.ts";
 import { canLeave, createInitialState, dropPreview, hasCapability, isOutcomeUnknown, PAGE_SIZE } from "./state.ts";
-import { closeConfirmation } from "./steps/confirmation.ts";
 import { createRecoveryView } from "./view.ts";
 
 export interface RecoveryNeighbours {
@@ -77,7 +77,7 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
   /** Another screen has taken the place of this one. A restore goes on by itself. */
   function leave(): void {
     recoveryTours.suspend("navigation");
-    closeConfirmation();
+    closeQuestion();
     loading.cancelPreview();
     view.end();
     dropPreview(state);
@@ -98,7 +98,7 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     if (state.success?.authoritativeReloadComplete) state.success = null;
     if (!view.isOpen()) return open(null);
     if (!isNew) return true;
-    closeConfirmation();
+    closeQuestion();
     view.render();
     const isFollowed = state.applying || isOutcomeUnknown(state); // by the restore, which reads the state itself
     if (!isFollowed) void loading.refresh({ preserveNotice: true, preserveWizardStep: true });

@@ -3,10 +3,11 @@
 import type { Tours } from "../onboarding/tours.ts";
 import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
-import { choose, closeDialog, confirm } from "../ui/choice-dialog.ts";
+import { choose, confirm } from "../ui/choice-dialog.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { closeDropdown, createDropdown, focusDropdown, syncDropdown } from "../ui/dropdown.ts";
 import { notify } from "../ui/notifications.ts";
+import { closeQuestion } from "../ui/question.ts";
 import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
 import { type Board, createBoard } from "./board/board.ts";
@@ -90,7 +91,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   function followCapabilities(): void {
     if (capabilities.allows("taskBoard")) return;
     closeDropdown();
-    closeDialog();
+    closeQuestion();
     projectLifecycle.close();
     hideScreen("tasksScreen");
   }
@@ -122,7 +123,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   return {
     store,
     filters,
-    dialogs: { choose, confirm, notify, close: closeDialog },
+    dialogs: { choose, confirm, notify, close: closeQuestion },
     dropdown: { create: createDropdown, focus: focusDropdown, sync: syncDropdown, closeActive: closeDropdown },
     actions: { ...commands, openTaskActions },
     projectLifecycle,

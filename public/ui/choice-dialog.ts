@@ -1,7 +1,7 @@
 import { createButton, createSmallButton } from "./buttons.ts";
 import { createDialog } from "./dialog.ts";
 import { element } from "./element.ts";
-import { type ModalOptions, openModal } from "./modal.ts";
+import { ask, type Question } from "./question.ts";
 
 export interface DialogChoice {
   /** The dialog answers with its text form. */
@@ -14,29 +14,24 @@ export interface DialogChoice {
   disabled?: boolean;
 }
 
-export interface ChooseOptions extends Pick<ModalOptions, "returnFocus"> {
+export interface ChooseOptions extends Pick<Question<string>, "returnFocus"> {
   eyebrow?: string;
   title?: string;
   text?: string;
   cancelLabel?: string;
   choices?: DialogChoice[];
+  /** An answer can lose something. */
+  danger?: boolean;
 }
 
 export interface QuestionOptions extends Omit<ChooseOptions, "choices"> {
   confirmLabel?: string;
   /** What confirming does, beside its label. */
   description?: string;
-  danger?: boolean;
 }
 
-let answerOpenDialog: ((value: string | null) => void) | null = null;
-
-/**
- * Lets the user pick one of several answers; null when none was picked. Only one such dialog is open at a time: a newer
- * one answers the older with null.
- */
+/** Lets the user pick one of several answers; null when none was picked. */
 export function choose(options: ChooseOptions = {}): Promise<string | null> {
-  closeDialog();
   const choices = (options.choices ?? []).map(createChoice);
   const cancel = createSmallButton(options.cancelLabel || "Отмена");
   cancel.classList.add("tasks-dialog-cancel");
@@ -49,23 +44,18 @@ export function choose(options: ChooseOptions = {}): Promise<string | null> {
     footer: [cancel],
   });
 
-  return new Promise((resolve) => {
-    const close = openModal({ dialog, onDismiss: () => answer(null), returnFocus: options.returnFocus });
-    const answer = (value: string | null) => {
-      if (answerOpenDialog !== answer) return;
-      answerOpenDialog = null;
-      close();
-      resolve(value);
-    };
-    cancel.addEventListener("click", () => answer(null));
-    for (const choice of choices) choice.addEventListener("click", () => answer(choice.dataset.dialogValue ?? null));
-    answerOpenDialog = answer;
+  return ask({
+    dialog,
+    cancel,
+    answers: choices.map((choice) => [choice, () => choice.dataset.dialogValue ?? null]),
+    initialFocus: options.danger ? undefined : choices.find((choice) => !choice.disabled),
+    returnFocus: options.returnFocus,
   });
 }
 
 /** Asks before something is done, with one choice that does it. */
 export async function confirm(options: QuestionOptions = {}): Promise<boolean> {
-  const { confirmLabel, description, danger, ...texts } = options;
+  const { confirmLabel, description, ...texts } = options;
   const answer = await choose({
     ...texts,
     eyebrow: texts.eyebrow || "Подтверждение",
@@ -75,16 +65,11 @@ export async function confirm(options: QuestionOptions = {}): Promise<boolean> {
         value: "confirm",
         label: confirmLabel || "Подтвердить",
         description,
-        tone: danger ? "danger" : "primary",
+        tone: texts.danger ? "danger" : "primary",
       },
     ],
   });
   return answer === "confirm";
-}
-
-/** Answers an open dialog in the user's place. */
-export function closeDialog(value: string | null = null): void {
-  answerOpenDialog?.(value);
 }
 
 function createChoice({ value, label, description, tone = "default", color, disabled }: DialogChoice) {

@@ -1,7 +1,7 @@
 import { createButton, createSmallButton } from "./buttons.ts";
 import { createDialog } from "./dialog.ts";
 import { icon, roundIcon } from "./icons.ts";
-import { openModal } from "./modal.ts";
+import { ask } from "./question.ts";
 
 export interface ConfirmOptions {
   title?: string;
@@ -14,12 +14,8 @@ export interface ConfirmOptions {
   tone?: "warning" | "danger";
 }
 
-let answerOpenDialog: ((isConfirmed: boolean) => void) | null = null;
-
-/** Asks before something is done. Only one question is open at a time: a newer one answers the older with "no". */
-export function showConfirmDialog(options: ConfirmOptions = {}): Promise<boolean> {
-  closeConfirmDialog();
-
+/** Asks before something is done. */
+export async function showConfirmDialog(options: ConfirmOptions = {}): Promise<boolean> {
   const isDanger = options.tone === "danger";
   const cancel = createSmallButton(options.cancelLabel ?? "Отмена");
   const confirm = createButton(
@@ -38,20 +34,5 @@ export function showConfirmDialog(options: ConfirmOptions = {}): Promise<boolean
   });
   dialog.dataset.tone = isDanger ? "red" : "amber";
 
-  return new Promise((resolve) => {
-    const close = openModal({ dialog, initialFocus: cancel, onDismiss: () => answer(false) });
-    const answer = (isConfirmed: boolean) => {
-      if (answerOpenDialog === answer) answerOpenDialog = null;
-      close();
-      resolve(isConfirmed);
-    };
-    cancel.addEventListener("click", () => answer(false));
-    confirm.addEventListener("click", () => answer(true));
-    answerOpenDialog = answer;
-  });
-}
-
-/** Answers an open question with "no". */
-export function closeConfirmDialog(): void {
-  answerOpenDialog?.(false);
+  return (await ask({ dialog, cancel, answers: [[confirm, () => true]] })) === true;
 }

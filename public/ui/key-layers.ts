@@ -21,13 +21,17 @@ export function openKeyLayer(handle: KeyHandler, options: { modal?: boolean } = 
   };
 }
 
+/** Where the key that is down was pressed. */
+let pressedAt: EventTarget | null = null;
+
 // One listener for all layers, ahead of every other: a stopped event would still reach listeners beside it.
 window.addEventListener(
   "keydown",
   (event) => {
-    const isHeld = isOneAct(event) && event.repeat;
-    if (isHeld) event.preventDefault();
-    if (!event.isComposing && (isHeld || isTaken(event))) event.stopImmediatePropagation();
+    if (!event.repeat) pressedAt = event.target;
+    const isSpent = event.repeat && (isOneAct(event) || (isTyped(event) && event.target !== pressedAt));
+    if (isSpent) event.preventDefault();
+    if (!event.isComposing && (isSpent || isTaken(event))) event.stopImmediatePropagation();
   },
   { capture: true },
 );
@@ -39,6 +43,11 @@ window.addEventListener(
 function isOneAct({ key, target }: KeyboardEvent): boolean {
   const isInText = target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
   return key === "Escape" || (key === "Enter" && !isInText);
+}
+
+/** A held letter or blank goes on where it began: the blank that has opened a task types none into its title. */
+function isTyped({ key }: KeyboardEvent): boolean {
+  return key.length === 1;
 }
 
 function isTaken(event: KeyboardEvent): boolean {

@@ -11,5 +11,6 @@ export * from "../../public/ui/key-layers.ts";
 export * from "../../public/ui/menu.ts";
 export * from "../../public/ui/notifications.ts";
 export * from "../../public/ui/press.ts";
+export * from "../../public/ui/question.ts";
 export * from "../../public/ui/slots.ts";
 export * from "../../public/ui/status-panel.ts";

@@ -1,11 +1,11 @@
 import { createButton, createIconButton, createSmallButton, lockButton } from "../../ui/buttons.ts";
-import { closeConfirmDialog } from "../../ui/confirm-dialog.ts";
 import { createDialog } from "../../ui/dialog.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { keepPlace } from "../../ui/keep-place.ts";
 import { openModal } from "../../ui/modal.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
+import { closeQuestion } from "../../ui/question.ts";
 import { findWorkspace, getActiveWorkspace } from "../document.ts";
 import { dashboard } from "../state.ts";
 import { getCardSwapTargetWorkspaces, swapCardsBetweenWorkspaces } from "./card-swap.ts";
@@ -32,7 +32,7 @@ function showCardSwapDialog(blockIndex: number): void {
     const message = "Создай или восстанови ещё один workspace для обмена карточками.";
     showNotification({ type: "warning", title: "Нет другого workspace", message });
   } else {
-    closeConfirmDialog();
+    closeQuestion();
     dashboard.activeCardSwapDialogClose?.();
     openSwapDialog(workspace.id, blockIndex);
   }

@@ -8,7 +8,7 @@ import { createDialog } from "../../ui/dialog.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { createFacts } from "../../ui/facts.ts";
 import { icon } from "../../ui/icons.ts";
-import { openModal } from "../../ui/modal.ts";
+import { ask } from "../../ui/question.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
 import {
   type ChangeSummary,
@@ -22,14 +22,11 @@ import { formatReason } from "../texts.ts";
 const UNSAVED_CHANGE =
   "Последнее изменение на главном экране не удалось сохранить. Оно пропадёт: в защитной копии его не будет.";
 
-let answerOpenDialog: ((isConfirmed: boolean) => void) | null = null;
-
 /**
  * A restore can't be undone: it begins only when the user has ticked that they know. `losesChange` says that the
  * dashboard shows a change that could not be saved.
  */
-export function askToRestore(preview: RecoveryPreview, losesChange: boolean): Promise<boolean> {
-  closeConfirmation();
+export async function askToRestore(preview: RecoveryPreview, losesChange: boolean): Promise<boolean> {
   const cancel = createButton("button", "Вернуться к проверке");
   const confirm = createButton("button button-destroy", "Да, начать восстановление");
   confirm.disabled = true;
@@ -43,25 +40,7 @@ export function askToRestore(preview: RecoveryPreview, losesChange: boolean): Pr
   consent.querySelector("input")?.setAttribute("data-recovery-confirm-checkbox", "true");
   const dialog = createQuestion(preview, losesChange, [consent, cancel, confirm]);
 
-  return new Promise((resolve) => {
-    const close = openModal({ dialog, initialFocus: cancel, onDismiss: () => answer(false) });
-    document.body.classList.add("recovery-confirm-open");
-    const answer = (isConfirmed: boolean) => {
-      if (answerOpenDialog !== answer) return;
-      answerOpenDialog = null;
-      document.body.classList.remove("recovery-confirm-open");
-      close();
-      resolve(isConfirmed);
-    };
-    cancel.addEventListener("click", () => answer(false));
-    confirm.addEventListener("click", () => answer(true));
-    answerOpenDialog = answer;
-  });
-}
-
-/** Answers an open question with "no". */
-export function closeConfirmation(): void {
-  answerOpenDialog?.(false);
+  return (await ask({ dialog, cancel, answers: [[confirm, () => true]] })) === true;
 }
 
 function createQuestion(preview: RecoveryPreview, losesChange: boolean, footer: HTMLElement[]): HTMLElement {

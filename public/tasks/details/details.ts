@@ -103,7 +103,6 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       danger: true,
     });
     if (isConfirmed) close(options);
-    else session?.panel.focusField("title");
     return session === null;
   }
 

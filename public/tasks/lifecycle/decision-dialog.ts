@@ -1,9 +1,8 @@
 import type { AffectedTaskEntry, LifecyclePreview, ProjectResolutions } from "../../../model/tasks/api.ts";
 import { createButton } from "../../ui/buttons.ts";
-import { closeDialog } from "../../ui/choice-dialog.ts";
 import { createDialog } from "../../ui/dialog.ts";
 import { element } from "../../ui/element.ts";
-import { openModal } from "../../ui/modal.ts";
+import { ask } from "../../ui/question.ts";
 import { createProjectDecision } from "./project-decision.ts";
 
 /** What the dialogs say; an empty text gets the usual one. */
@@ -20,15 +19,11 @@ export interface LifecycleDialogTexts {
   confirmWhenNoResolution?: boolean;
 }
 
-let answerOpenDialog: ((resolutions: ProjectResolutions | null) => void) | null = null;
-
 /** Lets the user decide about every project that leaves; null when they thought better of it. */
 export function askAboutTasks(
   preview: LifecyclePreview,
   texts: LifecycleDialogTexts,
 ): Promise<ProjectResolutions | null> {
-  closeDialog();
-  closeDecisionDialog();
   const decisions = preview.projectChanges.disappearing.map((project) =>
     createProjectDecision(project, findAffectedTasks(preview, project.id), preview.replacementProjects, clearError),
   );
@@ -68,25 +63,7 @@ export function askAboutTasks(
     return resolutions;
   }
 
-  return new Promise((resolve) => {
-    const close = openModal({ dialog, initialFocus: cancel, onDismiss: () => answer(null) });
-    const answer = (resolutions: ProjectResolutions | null) => {
-      if (answerOpenDialog !== answer) return;
-      answerOpenDialog = null;
-      close();
-      resolve(resolutions);
-    };
-    cancel.addEventListener("click", () => answer(null));
-    confirm.addEventListener("click", () => {
-      const resolutions = readDecisions();
-      if (resolutions) answer(resolutions);
-    });
-    answerOpenDialog = answer;
-  });
-}
-
-export function closeDecisionDialog(resolutions: ProjectResolutions | null = null): void {
-  answerOpenDialog?.(resolutions);
+  return ask({ dialog, cancel, answers: [[confirm, readDecisions]] });
 }
 
 export function findAffectedTasks({ affectedTasks }: LifecyclePreview, projectId: string): AffectedTaskEntry[] {

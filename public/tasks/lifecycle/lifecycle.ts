@@ -6,8 +6,9 @@ import type {
   ProjectResolutions,
 } from "../../../model/tasks/api.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
+import { closeQuestion } from "../../ui/question.ts";
 import type { TaskCommands } from "../commands.ts";
-import { askAboutTasks, closeDecisionDialog, findAffectedTasks, type LifecycleDialogTexts } from "./decision-dialog.ts";
+import { askAboutTasks, findAffectedTasks, type LifecycleDialogTexts } from "./decision-dialog.ts";
 
 export type LifecycleOutcome = { preview: LifecyclePreview } & (
   | { status: "cancelled"; result: null }
@@ -30,7 +31,7 @@ export function createProjectLifecycle(
     },
 
     /** Answers the open dialog in the user's place. */
-    close: (resolutions: ProjectResolutions | null = null): void => closeDecisionDialog(resolutions),
+    close: (resolutions: ProjectResolutions | null = null): void => closeQuestion(resolutions),
 
     buildDefaultResolutions: ({ projectChanges }: LifecyclePreview): ProjectResolutions =>
       Object.fromEntries(projectChanges.disappearing.map(({ id }) => [id, { action: "keep" }])),

@@ -187,11 +187,12 @@ test("nothing is given up or refused unseen", async (context) => {
   await page.getByText("Текст слишком длинный").waitFor();
   assert.equal((await field(page, "description").inputValue()).length, long.length);
 
+  await field(page, "description").focus();
   await page.keyboard.press("Escape");
   await page.getByText("Закрыть без сохранения?").waitFor();
   await page.keyboard.press("Escape");
   await page.waitForSelector(".dialog", { state: "detached" });
-  assert.equal(await focused(page), "title");
+  assert.equal(await focused(page), "description");
   await field(page, "description").fill("Коротко");
   await act(page, "save");
   await page.waitForSelector(".tasks-details-panel", { state: "detached" });

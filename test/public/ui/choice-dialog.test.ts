@@ -6,7 +6,7 @@ declare global {
   var picked: unknown[];
 }
 
-test("a dialog of choices answers with the one taken, and a held key answers none", async (context) => {
+test("a dialog of choices answers with the one taken, and no held or hasty key answers it", async (context) => {
   const { page } = await openPieces(context);
   await page.evaluate(() => {
     globalThis.picked = [];
@@ -23,23 +23,31 @@ test("a dialog of choices answers with the one taken, and a held key answers non
     ask.focus();
   });
   const readPicked = () => page.evaluate(() => picked);
+  const stopClockAt = (time: number) =>
+    page.evaluate((now) => {
+      performance.now = () => now;
+    }, time);
+  await stopClockAt(0);
 
   await page.keyboard.down("Enter");
   await page.waitForSelector("[data-dialog-value='3']:focus");
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   await page.keyboard.down("Enter");
-  await page.waitForSelector("[data-dialog-value=confirm]:focus");
+  await page.waitForSelector(".tasks-dialog-cancel:focus");
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
+  await page.focus("[data-dialog-value=confirm]");
+  await page.keyboard.press("Space");
   assert.deepEqual(await readPicked(), []);
-  await page.keyboard.press("Enter");
+  await stopClockAt(500);
+  await page.keyboard.press("Space");
   assert.deepEqual(await readPicked(), ["3", true]);
   assert.equal(await page.evaluate(() => document.activeElement?.textContent), "Удалить");
 
   const replaced = page.evaluate(() => ui.choose({}));
   await page.evaluate(() => void ui.choose({}).then((answer) => picked.push(answer)));
   assert.equal(await replaced, null);
-  await page.evaluate(() => ui.closeDialog("later"));
+  await page.evaluate(() => ui.closeQuestion("later"));
   assert.deepEqual((await readPicked()).at(-1), "later");
 });
