@@ -2,41 +2,60 @@ import { type ChildProcess, spawn } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
 import { openWithSystem } from "../src/computer/system-opener.ts";
+import { type BrowserPipe, keepToPage } from "./browser-pipe.ts";
 import { findBrowser } from "./installed-browser.ts";
-import type { DesktopWindow, WindowOptions } from "./runtime.ts";
+import type { DesktopWindow, WindowEvents, WindowOptions } from "./runtime.ts";
 
 /**
  * An application window of an installed browser. It gets a profile of its own, so that the browser's process ends
  * when the window closes. Without such a browser the page opens in the system browser, and the window never closes.
  */
-export function openBrowserWindow(options: WindowOptions, profile: string, closed: () => void): DesktopWindow {
+export function openBrowserWindow(
+  options: WindowOptions,
+  profile: string,
+  events: Pick<WindowEvents, "closed" | "navigating" | "openingWindow">,
+): DesktopWindow {
   let browser: ChildProcess | null = null;
+  let pipe: BrowserPipe | null = null;
 
-  bringUp();
+  launch();
   return {
-    bringUp,
+    async bringUp() {
+      if (!(await pipe?.bringUp())) launch();
+    },
     destroy() {
-      browser?.removeAllListeners("exit").kill();
+      browser?.removeAllListeners("exit");
+      // Where it isn't known what else the browser shows, that may be the user's own pages.
+      if (pipe?.isConnected()) browser?.kill();
       browser = null;
     },
   };
 
-  function bringUp(): void {
+  function launch(piped = true): void {
     const program = hasDisplay() ? findBrowser() : null;
     if (!program) {
       void openInBrowser(options.address);
       return;
     }
-    const started = spawn(program, browserArguments(options, profile), { stdio: "ignore" });
+    const started = spawn(program, browserArguments(options, profile, piped), {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      // Ctrl+C in the terminal is for this program alone, which then closes the window itself.
+      detached: process.platform !== "win32",
+    });
     started.once("error", () => void openInBrowser(options.address));
+    const startedPipe = keepToPage(started, events);
     // A browser that runs already takes the page over, and the process started for it ends at once.
     if (browser) return;
     browser = started;
+    pipe = startedPipe;
     started.once("exit", (code, signal) => {
       browser = null;
-      if (code) void openInBrowser(options.address);
+      pipe = null;
+      // Some are packed so that the pipe doesn't reach them, and refuse to start with it.
+      if (code && piped && !startedPipe.isConnected()) launch(false);
+      else if (code) void openInBrowser(options.address);
       // A browser left over from a killed program may have taken the page over: that window's closing can't be noticed.
-      else if (signal || !isInUse(profile)) closed();
+      else if (signal || startedPipe.isConnected() || !isInUse(profile)) events.closed();
     });
   }
 }
@@ -65,13 +84,14 @@ function hasDisplay(): boolean {
   return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-function browserArguments({ address, width, height }: WindowOptions, profile: string): string[] {
+function browserArguments({ address, width, height }: WindowOptions, profile: string, piped: boolean): string[] {
   return [
     `--app=${address}`,
     `--user-data-dir=${profile}`,
     `--window-size=${width},${height}`,
     "--no-first-run",
     "--no-default-browser-check",
+    ...(piped ? ["--remote-debugging-pipe"] : []),
     // The browser refuses to start for root with its sandbox on.
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];

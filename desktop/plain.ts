@@ -57,9 +57,12 @@ export function createPlainRuntime(): DesktopRuntime {
         windowEvents.closed();
         events?.allWindowsClosed();
       };
-      const opened = openBrowserWindow(options, path.join(userDataFolder, "window"), () => {
-        // A hidden window is one whose browser has ended and that can be brought up again.
-        if (windowEvents.closing() === "close") forget();
+      const opened = openBrowserWindow(options, path.join(userDataFolder, "window"), {
+        ...windowEvents,
+        closed() {
+          // A hidden window is one whose browser has ended and that can be brought up again.
+          if (windowEvents.closing() === "close") forget();
+        },
       });
       window = opened;
       return {

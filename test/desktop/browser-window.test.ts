@@ -29,12 +29,16 @@ test("a closed window is noticed at once, but a page handed to a left-over brows
     minHeight: 700,
     backgroundColor: "",
   };
+  const events = { navigating: () => true, openingWindow: () => {} };
   let isHeldClosed = false;
-  openBrowserWindow(window, heldProfile, () => {
-    isHeldClosed = true;
+  openBrowserWindow(window, heldProfile, {
+    ...events,
+    closed() {
+      isHeldClosed = true;
+    },
   });
-  await new Promise<void>((resolve) => {
-    openBrowserWindow(window, path.join(folder, "free"), resolve);
+  await new Promise<void>((closed) => {
+    openBrowserWindow(window, path.join(folder, "free"), { ...events, closed });
   });
   await wait(100);
   assert.equal(isHeldClosed, false, "the left-over window still shows the page");
