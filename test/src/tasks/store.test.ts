@@ -17,7 +17,7 @@ import { createTasksStore, type TasksStoreOptions } from "../../../src/tasks/sto
 import type { StoreMutationOptions } from "../../../src/tasks/task-change.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
 
-const dataFolder = "/data";
+const dataFolder = path.normalize("/data");
 const configPath = path.normalize("/data/config.json");
 const tasksPath = path.normalize("/data/tasks.json");
 const configText = serializeJson(createInitialConfig({}));
