@@ -192,6 +192,22 @@ export interface ProjectPreviewItem {
   linkCount: number;
 }
 
+/** A card that is no project. */
+export interface CardPreviewItem {
+  id: string;
+  title: string;
+  icon: string;
+  workspaceTitle: string;
+}
+
+export interface LinkPreviewItem {
+  /** Made for the comparison: links have none. */
+  id: string;
+  title: string;
+  cardTitle: string;
+  workspaceTitle: string;
+}
+
 export interface TaskPreviewItem {
   id: string;
   number: number;
@@ -228,6 +244,8 @@ export interface ProjectAppearancePreviewItem {
 export interface ConfigDelta {
   workspaces: EntityDelta<WorkspacePreviewItem>;
   projects: EntityDelta<ProjectPreviewItem>;
+  cards: EntityDelta<CardPreviewItem>;
+  links: EntityDelta<LinkPreviewItem>;
   archivedWorkspaceCount: { current: number; target: number };
 }
 

@@ -12,12 +12,14 @@ export interface ChangeSummary {
 export const HIDDEN_LOSSES =
   "Часть текущих данных не читается, поэтому не видно, чего из них нет в копии. Чем новее копия, тем меньше потеряется.";
 
-/** The lists of what a restore would change, under their titles. A copy without tasks has the first two only. */
+/** The lists of what a restore would change, under their titles. A copy without tasks has none of tasks. */
 export function getEntityDeltas({ changes }: RecoveryPreview) {
   const { config, tasks } = changes;
   const deltas: Record<string, AnyDelta | undefined> = {
     "Рабочие пространства": config.workspaces,
     Проекты: config.projects,
+    Карточки: config.cards,
+    Ссылки: config.links,
     Задачи: tasks?.tasks,
     "Статусы задач": tasks?.statuses,
     "Цвета проектов": tasks?.projectAppearance,
@@ -30,6 +32,7 @@ export interface AnyItem {
   id: string;
   title: string;
   key?: string;
+  cardTitle?: string;
   workspaceTitle?: string;
   statusLabel?: string;
 }

@@ -80,6 +80,7 @@ const CHANGED_FIELDS: Labels = {
   workspaceArchived: "архив Workspace",
   workspacePosition: "порядок Workspace",
   links: "ссылки",
+  note: "заметка",
   detached: "связь с проектом",
   defaultStatusId: "статус по умолчанию",
   defaultPriority: "приоритет по умолчанию",

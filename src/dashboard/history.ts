@@ -38,10 +38,16 @@ const rememberedChecksums = new Map<string, { stamp: string; checksum: string | 
 
 /** Keeps the text that a save is about to replace, and returns its history copy. The save prunes once it is done. */
 export function backupConfig(stored: StoredText, { dataFolder }: HistoryOptions = {}): string {
-  const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
+  const { backupPath } = getPaths(dataFolder);
   // The history copy alone must outlast a power cut before "config.json" changes. The new name of the latest copy
   // lasts with that of "config.json", which its writer flushes.
   writeTextAtomic(backupPath, stored.bytes, { transactionId: `backup_${Date.now()}`, lasting: false });
+  return addHistoryCopy(stored, { dataFolder });
+}
+
+/** Leaves the latest copy beside "config.json" as it is, and returns the new one. */
+export function addHistoryCopy(stored: StoredText, { dataFolder }: HistoryOptions = {}): string {
+  const { backupHistoryFolder } = getPaths(dataFolder);
   const historyPath = freeHistoryPath(backupHistoryFolder);
   writeTextAtomic(historyPath, stored.bytes, { transactionId: `history_${Date.now()}` });
   const stat = disk.stat(historyPath);

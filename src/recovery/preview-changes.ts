@@ -1,10 +1,12 @@
 /** What a restore would change, workspace by workspace and task by task. */
 
-import type { DashboardConfig } from "../../model/dashboard.ts";
+import type { CardRecord, DashboardConfig, WorkspaceRecord } from "../../model/dashboard.ts";
 import { isSameJson, type JsonObject } from "../../model/json.ts";
 import type {
+  CardPreviewItem,
   ConfigDelta,
   EntityDelta,
+  LinkPreviewItem,
   ProjectAppearancePreviewItem,
   ProjectPreviewItem,
   StatusPreviewItem,
@@ -29,7 +31,11 @@ const PROJECT_LABELS = {
   position: "position",
   status: "status",
   links: "links",
+  note: "note",
 };
+/** Its links are compared one by one. */
+const CARD_LABELS = { title: "title", icon: "icon", workspaceId: "workspace", position: "position", note: "note" };
+const LINK_LABELS = { label: "title" };
 const TASK_LABELS = {
   number: "number",
   title: "title",
@@ -78,6 +84,8 @@ export function createConfigDelta(current: DashboardConfig | null, target: Dashb
   return {
     workspaces: compare(current, target, collectWorkspaces, WORKSPACE_LABELS),
     projects: compare(current, target, collectProjects, PROJECT_LABELS),
+    cards: compare(current, target, collectCards, CARD_LABELS),
+    links: compare(current, target, collectLinks, LINK_LABELS),
     archivedWorkspaceCount: { current: current ? countArchived(current) : 0, target: countArchived(target) },
   };
 }
@@ -156,7 +164,7 @@ function collectProjects({ workspaces }: DashboardConfig): Entity<ProjectPreview
   return workspaces.flatMap((workspace, workspacePosition) => {
     const workspaceId = workspace.id;
     const workspaceArchived = Boolean(workspace.archived);
-    return workspace.blocks.flatMap(({ id, kind, title, icon, projectMeta, links }, position) => {
+    return workspace.blocks.flatMap(({ id, kind, title, icon, projectMeta, links, note }, position) => {
       if (kind !== "project" || id === undefined) return [];
       const status = projectMeta?.status ?? null;
       const item = {
@@ -171,9 +179,37 @@ function collectProjects({ workspaces }: DashboardConfig): Entity<ProjectPreview
         linkCount: links.length,
       };
       const place = { workspaceId, workspaceArchived, workspacePosition, position };
-      return [{ item, compared: { title, icon, ...place, status, links } }];
+      return [{ item, compared: { title, icon, ...place, status, links, note } }];
     });
   });
+}
+
+/** Those that are no projects. */
+function collectCards(config: DashboardConfig): Entity<CardPreviewItem>[] {
+  return mapCards(config, ({ id, kind, title, icon, note }, workspace, position) => {
+    if (kind === "project" || id === undefined) return [];
+    const item = { id, title: title || id, icon, workspaceTitle: workspace.title };
+    return [{ item, compared: { title, icon, workspaceId: workspace.id, position, note } }];
+  });
+}
+
+/** A link has no identifier: it is the same one while it leads from the same card to the same place. */
+function collectLinks(config: DashboardConfig): Entity<LinkPreviewItem>[] {
+  return mapCards(config, (card, { title: workspaceTitle }) =>
+    card.links.map(({ label, type, value }) => {
+      const item = { id: JSON.stringify([card.id, type, value]), title: label || value, cardTitle: card.title };
+      return { item: { ...item, workspaceTitle }, compared: { label } };
+    }),
+  );
+}
+
+function mapCards<Result>(
+  { workspaces }: DashboardConfig,
+  describe: (card: CardRecord, workspace: WorkspaceRecord, position: number) => Result[],
+): Result[] {
+  return workspaces.flatMap((workspace) =>
+    workspace.blocks.flatMap((card, position) => describe(card, workspace, position)),
+  );
 }
 
 function collectTasks(state: TaskState): Entity<TaskPreviewItem>[] {

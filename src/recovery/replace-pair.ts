@@ -7,6 +7,7 @@ import type {
   RecoveryTransactionSummary,
   RestoreProtection,
 } from "../../model/recovery.ts";
+import { addHistoryCopy } from "../dashboard/history.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { getPaths } from "../storage/paths.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
@@ -67,6 +68,8 @@ function protect(
 ): RestoreProtection {
   try {
     if (!previous) {
+      // No screen offers a diagnostic bundle, and the dashboard may be newer than any copy that is listed.
+      if (current.config && current.configText) addHistoryCopy(current.configText, { dataFolder });
       const { runtimeTaskStorage } = current.report;
       const bundle = { dataFolder, sourceId: source.id, currentState: current.report, runtimeTaskStorage };
       return { type: "diagnostic_bundle", diagnosticId: createRecoveryDiagnosticBundle(bundle).id };

@@ -122,9 +122,12 @@ function createGroup<Item>(
   );
 }
 
-function createItem({ title, key, workspaceTitle, statusLabel }: AnyItem, type: "added" | "removed"): HTMLElement {
+function createItem(
+  { title, key, cardTitle, workspaceTitle, statusLabel }: AnyItem,
+  type: "added" | "removed",
+): HTMLElement {
   const name = title || key;
-  const facts = [key === name ? null : key, workspaceTitle, statusLabel];
+  const facts = [key === name ? null : key, cardTitle, workspaceTitle, statusLabel];
   return createRow(name, { "data-delta-type": type }, ...facts);
 }
 

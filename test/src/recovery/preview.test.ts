@@ -102,6 +102,30 @@ test("a dashboard without tasks keeps the current ones and asks what becomes of 
   );
 });
 
+test("cards, links and notes are named that a restore would change", async () => {
+  const { config, tasks } = createPair({ projects: "a" });
+  const sourceId = keepPair({ config, tasks });
+  const edited = JSON.parse(config);
+  const [project, card] = edited.workspaces[0].blocks;
+  const note = { version: 1, blocks: [{ type: "paragraph", runs: [{ text: "Позвонить" }] }] };
+  Object.assign(project, { note });
+  Object.assign(card, { note, links: [{ label: "Почта", type: "url", value: "https://example.org" }] });
+  writePair({ config: JSON.stringify(edited), tasks });
+
+  const { projects, cards, links } = (await startRecovery().preview(sourceId)).changes.config;
+  assert.deepEqual(
+    [...projects.changedItems, ...cards.changedItems].map(({ title, changedFields }) => [title, ...changedFields]),
+    [
+      ["a", "note"],
+      ["b", "note"],
+    ],
+  );
+  assert.deepEqual(
+    links.removedItems.map(({ title, cardTitle }) => [title, cardTitle]),
+    [["Почта", "b"]],
+  );
+});
+
 test("changes are counted in full and listed up to a hundred", async () => {
   const sourceId = keepPair(createPair({ projects: "b", taskCount: 150, title: "Другой" }));
   const { config, tasks } = createPair({ projects: "a", taskCount: 1 });

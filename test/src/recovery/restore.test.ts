@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { checksumText, readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../../../src/storage/snapshots.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
@@ -64,6 +64,17 @@ test("what protects the present state holds it byte for byte", async () => {
   assert.equal(readPair().config, earlier.config);
   const [bundle] = disk.list("/data/recovery-diagnostics");
   assert.deepEqual(disk.read(`/data/recovery-diagnostics/${bundle?.name}/config.current.raw`), damaged);
+});
+
+test("a sound dashboard stays on offer after a restore that damaged tasks called for", async () => {
+  writeTextAtomic("/data/tasks.json", damaged);
+  const program = startRecovery();
+  await restore(program);
+  assert.equal(readPair().config, earlier.config);
+  const { sources } = await program.getCatalog();
+  const kept = sources.find(({ checksums }) => checksums?.config === checksumText(present.config));
+  await restore(program, kept?.id);
+  assert.equal(readPair().config, present.config);
 });
 
 test("the copy that is being restored outlasts the pruning that the restore brings", async () => {
