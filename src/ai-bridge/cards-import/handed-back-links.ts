@@ -1,7 +1,7 @@
 import type { CardMapping, ProposedLink } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
 import { type CardToPlace, findReferencedCard, getLinkStrategy, type PlacementData } from "./continued-cards.ts";
-import { type FoundLinks, matchLinks } from "./match-links.ts";
+import { type FoundLinks, isShort, matchLinks } from "./match-links.ts";
 import { collectOwnLinks, type OwnLink } from "./own-links.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
@@ -55,7 +55,13 @@ export function findHandedBackLinks(
 
   const fates = new Map<LinkRecord, "taken" | "waiting" | "dropped">();
   const leaving = new Set<LinkRecord>();
-  for (const own of [...ownLinks.values()].flat()) fates.set(own.stored, "dropped");
+  // A link that can't be told apart may be the one that is missing: it stays rather than that its address is lost.
+  const unclear = new Set(
+    sought.filter(({ link }) => !found.has(link) && isShort(link)).map((s) => s.link.comparisonKey),
+  );
+  for (const own of [...ownLinks.values()].flat()) {
+    fates.set(own.stored, unclear.has(own.shortUrl) ? "waiting" : "dropped");
+  }
   for (const { link, isTaken } of sought) {
     const own = found.get(link);
     if (!own?.card) continue;

@@ -1,5 +1,6 @@
 import type { ProposedLink } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord } from "../../../model/dashboard.ts";
+import { type ComparedTitle, compareTitles, prepareTitle } from "../title-similarity.ts";
 import type { OwnLink, OwnLinks } from "./own-links.ts";
 
 /** A proposed link, and the card whose links it is most likely one of. */
@@ -34,10 +35,13 @@ export function matchLinks(
     hasTitle,
     hasName,
   ];
+  const isLeft = (own: OwnLink) => !used.has(own) && isGivenUp(own, found);
+  const hasLikeTitle = createTitleRule();
   const likelyRules: Rule[] = [
     (sought, own) => isAtHome(sought, own) && own.stored.value === sought.link.url,
-    (sought, own) => isAtHome(sought, own) && isShort(sought.link),
-    ({ link }, own) => isShort(link) && lookalikesOf(link).length === 1 && isGivenUp(own, found),
+    (sought, own) => isShort(sought.link) && hasLikeTitle(sought, own) && (isAtHome(sought, own) || isLeft(own)),
+    (sought, own) => isShort(sought.link) && isAtHome(sought, own),
+    ({ link }, own) => isShort(link) && isLeft(own) && lookalikesOf(link).filter(isLeft).length === 1,
   ];
   const lookalikesOf = ({ comparisonKey }: ProposedLink) => ownLinks.get(comparisonKey ?? "") ?? [];
   const match = (sought: SoughtLink, rule: Rule) => {
@@ -57,6 +61,17 @@ export function matchLinks(
     if (own) found.set(sought.link, { ...own, stored: { ...own.stored }, card: null });
   }
   return found;
+}
+
+/** Half of the title is enough among links that look alike; each title is prepared once. */
+function createTitleRule(): Rule {
+  const titles = new Map<string, ComparedTitle>();
+  const prepare = (text: string) => {
+    const title = titles.get(text) ?? prepareTitle(text);
+    titles.set(text, title);
+    return title;
+  };
+  return ({ link }, own) => compareTitles(prepare(link.title ?? ""), prepare(own.title), 0.5) > 0;
 }
 
 /** Whether the address is as an assistant was shown it. A longer one can't be: it only looks like it in short. */

@@ -8,7 +8,7 @@ import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import { compareTexts, createIssue } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";
-import { type ComparedTitle, compareTitles, prepareTitle } from "./title-similarity.ts";
+import { type ComparedTitle, compareTitles, prepareTitle } from "../title-similarity.ts";
 
 /** A task as far as another one can be the same. */
 interface ComparedTask {

@@ -104,6 +104,32 @@ const cases: Record<string, Case> = {
       ],
     },
   },
+  "without those names a link is known by a title like its own; one that nobody can tell apart stays": {
+    before: {
+      1: [
+        ["Рецепт борща", `${VIDEO}?v=1`],
+        ["Видео", `${VIDEO}?v=2`],
+        ["Клип", `${VIDEO}?v=3`],
+      ],
+      2: [["Ютуб", `${VIDEO}?v=4`]],
+    },
+    answer: [
+      update(1, [link("Сайт", "https://example.ru/")]),
+      update(2, [link("Рецепт борща (видео)", VIDEO), link("Фильм", VIDEO), link("Опера", VIDEO)]),
+    ],
+    after: {
+      1: [
+        ["Сайт", "https://example.ru/"],
+        ["Видео", `${VIDEO}?v=2`],
+        ["Клип", `${VIDEO}?v=3`],
+      ],
+      2: [
+        ["Рецепт борща (видео)", `${VIDEO}?v=1`],
+        ["Фильм", `${VIDEO}?v=4`],
+        ["Опера", VIDEO],
+      ],
+    },
+  },
   "the only link with an address may move and get a new title at once": {
     before: { 1: [["Видео", `${VIDEO}?v=1`]], 2: [] },
     answer: [update(1, []), update(2, [link("Лекция", VIDEO)])],
