@@ -8,6 +8,8 @@ export interface CommandOptions {
   /** In place of the command's own text. */
   successMessage?: string;
   notifySuccess?: boolean;
+  /** Hears of a failure after the user. */
+  onFailure?(error: unknown): void;
 }
 
 /** Runs commands for screens, and tells the user how they went. `hasTasks` says whether the last load has succeeded. */
@@ -16,7 +18,7 @@ export function createCommandRunner(notify: Notify, hasTasks: () => boolean) {
   async function run<Answer>(
     command: () => Promise<Answer>,
     defaultMessage = "",
-    { successMessage, notifySuccess = true }: CommandOptions = {},
+    { successMessage, notifySuccess = true, onFailure }: CommandOptions = {},
   ): Promise<{ answer: Answer } | null> {
     try {
       const answer = await command();
@@ -26,6 +28,7 @@ export function createCommandRunner(notify: Notify, hasTasks: () => boolean) {
       return { answer };
     } catch (error) {
       reportError(error);
+      onFailure?.(error);
       return null;
     }
   }

@@ -1,3 +1,4 @@
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
 import { focusLater } from "../../ui/focus-later.ts";
@@ -7,10 +8,11 @@ import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentCommands } from "./attachment-commands.ts";
 import { createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
-import { hasDraftChanges } from "./fields.ts";
+import { hasDraftChanges, hasExplicitChanges } from "./fields.ts";
 import { findStatusForNewTask, followStore, turnIntoNewTask } from "./follow-store.ts";
 import { createPanel } from "./panel.ts";
 import { listenToPanel } from "./panel-events.ts";
+import { listParts } from "./saved-elsewhere.ts";
 import { createSaving, type DetailsCommands } from "./saving.ts";
 import type { PanelOwner, Session } from "./session.ts";
 import type { DetailsView } from "./view.ts";
@@ -30,21 +32,25 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
   let snapshot: TaskSnapshot = store.getState().snapshot;
   let closeQuestion: Promise<boolean> | null = null;
-  /** The state that the panel shows. */
+  /** The state that the panel shows, and the day on which it does. */
   let drawn: TaskStoreState | null = null;
+  let drawnOn = "";
 
-  const owner: PanelOwner = { getSession: () => session, getSnapshot: () => snapshot, isPending, draw, close };
+  const owner: PanelOwner = { getSession: () => session, getSnapshot: () => snapshot, draw, close };
   const saving = createSaving(owner, { store, commands, openSaved });
   const attachments = createAttachmentCommands(owner, commands);
   const stopListening = listenToPanel(root, owner, { ...saving, ...attachments, requestClose });
 
-  function isPending(): boolean {
-    return saving.isSending() || store.getState().mutation.pending;
-  }
-
   function draw(): void {
     drawn = store.getState();
-    session?.panel.update({ ...session, snapshot, progress: getProgress(drawn) });
+    drawnOn = toLocalDateOnly();
+    const purpose = saving.getPurpose();
+    session?.panel.update({
+      ...session,
+      snapshot,
+      progress: purpose ?? getProgress(drawn),
+      isLocked: purpose !== null,
+    });
   }
 
   function open(task: TaskRecord | null, draft: TaskDraft, baseline: TaskDraft, opener: Element | null): Session {
@@ -56,7 +62,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       root.append(panel.element);
     }
     const besideOpener = [opener?.nextElementSibling, opener?.previousElementSibling];
-    session = { task, draft, baseline, message: "", blockingDates: [], panel, opener, besideOpener };
+    const news = { message: "", blockingDates: [], seen: listParts(baseline), toldElsewhere: [] };
+    session = { task, draft, baseline, ...news, panel, opener, besideOpener };
     draw();
     panel.focusField("title");
     return session;
@@ -79,11 +86,11 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
   async function requestClose(options: CloseOptions = {}): Promise<boolean> {
     if (!session) return true;
-    if (isPending()) {
+    if (saving.getPurpose()) {
       notify("Дождитесь завершения текущего сохранения.", { tone: "warning", icon: "…" });
       return false;
     }
-    if (!hasDraftChanges(session)) {
+    if (!holdsUnsaved(session)) {
       close(options);
       return true;
     }
@@ -120,9 +127,9 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       if (current.revision !== null) snapshot = current;
       const selected = ui.selectedTaskId === null ? null : store.getTask(ui.selectedTaskId);
       const isOther = selected !== null && selected.id !== session?.task?.id;
-      if (isOther && !(session && hasDraftChanges(session))) openSaved(selected, document.activeElement);
+      if (isOther && !(session && holdsUnsaved(session))) openSaved(selected, document.activeElement);
       const isShown = drawn?.snapshot === current && drawn.phase === phase && drawn.mutation === mutation;
-      if (!session || isShown) return;
+      if (!session || (isShown && drawnOn === toLocalDateOnly())) return;
 
       const outcome = followStore(session, store);
       if (outcome === "gone") close({ restoreFocus: false });
@@ -171,6 +178,12 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       session = null;
     },
   };
+}
+
+/** Whether closing the panel would lose something. The priority of a stored task is on its way as soon as it is chosen. */
+function holdsUnsaved(session: Session): boolean {
+  const hasChanges = session.task ? hasExplicitChanges(session) : hasDraftChanges(session);
+  return hasChanges || session.panel.findUnfinishedDate() !== null;
 }
 
 function getProgress({ mutation, snapshot }: TaskStoreState): DetailsView["progress"] {

@@ -120,7 +120,15 @@ function followAttachments(
     if (!own) return find(before, entry.id) ? [] : [entry]; // removed here, or added there
     return [isTouched(own) ? own : entry];
   });
+  /** Added here, and stored by a save whose answer was lost. */
+  const hasArrived = ({ id, ...entry }: AttachmentDraft) =>
+    id === undefined &&
+    theirs.some(
+      ({ id, ...their }) => !find(before, id) && isSameJson(serializeAttachment(entry), serializeAttachment(their)),
+    );
   // One that was changed here and removed there goes on as a new one: the server no longer knows it.
-  const added = mine.filter((entry) => !find(theirs, entry.id) && isTouched(entry)).map(({ id: _, ...entry }) => entry);
+  const added = mine
+    .filter((entry) => !find(theirs, entry.id) && isTouched(entry) && !hasArrived(entry))
+    .map(({ id: _, ...entry }) => entry);
   return [...kept, ...added];
 }

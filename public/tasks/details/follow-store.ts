@@ -4,6 +4,7 @@ import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import { createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
 import { followTask, hasDraftChanges } from "./fields.ts";
+import { followSeen } from "./saved-elsewhere.ts";
 import type { Editing } from "./view.ts";
 
 /**
@@ -24,6 +25,7 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
     if (!task) return "lost";
     if (task !== editing.task) {
       const now = createDraft(task);
+      editing.seen = followSeen(editing, now);
       editing.draft = followTask(editing.draft, editing.baseline, now);
       editing.baseline = now;
       editing.task = task;

@@ -51,7 +51,7 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     if (field === "statusId") draft.statusId = value;
     if (field === "priority") void commands.changePriority(session, value as Priority);
     if (field === "projectColor") {
-      void commands.changeProjectColor(session, dataset.projectId ?? "", value as ProjectColor);
+      void commands.changeProjectColor(dataset.projectId ?? "", value as ProjectColor);
     }
     if (field === "projectId") linkProject(session, control as HTMLInputElement);
     if (DATE_FIELDS.includes(field as DateField)) draft.dates[field as DateField] = value || null;
@@ -74,7 +74,7 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
   }
 
   const listeners = new AbortController();
-  function listen<Type extends "mousedown" | "click" | "input" | "change" | "keydown">(
+  function listen<Type extends "mousedown" | "click" | "input" | "change" | "keydown" | "keyup">(
     name: Type,
     react: (session: Session, event: HTMLElementEventMap[Type], target: HTMLElement) => void,
   ): void {
@@ -98,8 +98,16 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
   });
   listen("input", (session, _event, target) => type(session, target as Control));
   listen("change", (session, _event, target) => change(session, target as Control));
-  listen("keydown", ({ panel }, event) => {
-    if (event.key === "Tab") keepFocusInside(event, panel.dialog);
+  /** The key that has opened the panel may still be held, and would type blanks into the title. */
+  let pressedIn: Session | null = null;
+  listen("keydown", (session, event) => {
+    if (!event.repeat) pressedIn = session;
+    else if (pressedIn !== session) event.preventDefault();
+    if (event.key === "Tab") keepFocusInside(event, session.panel.dialog);
+  });
+  listen("keyup", (session, _event, target) => {
+    // Half a date is no news for the browser, but there is something to save.
+    if (target.matches('input[type="date"]')) session.panel.updateButtons(session);
   });
   return () => listeners.abort();
 }

@@ -1,5 +1,6 @@
 import type { DateField } from "../../../model/tasks/state.ts";
 import { createIconButton } from "../../ui/buttons.ts";
+import { DATE_PROBLEM } from "../../ui/date-problem.ts";
 import { closeDropdown } from "../../ui/dropdown.ts";
 import { element } from "../../ui/element.ts";
 import { formatTaskKey } from "../task-texts.ts";
@@ -9,6 +10,7 @@ import { createAction } from "./controls.ts";
 import { hasExplicitChanges } from "./fields.ts";
 import { createPlanning } from "./planning.ts";
 import { createProjectEditor } from "./projects.ts";
+import { createSavedElsewhere } from "./saved-elsewhere.ts";
 import { createStatusField } from "./status-field.ts";
 import { createTaskFacts } from "./task-facts.ts";
 import { createTextFields } from "./text-fields.ts";
@@ -31,7 +33,15 @@ export function createPanel(isNew: boolean) {
   close.dataset.taskDetailsAction = "close";
   const notice = element("p", { class: "tasks-details-notice", role: "status" });
   const status = createStatusField();
-  const sections = [createTextFields(), status, createPlanning(isNew), createProjectEditor(), createAttachmentEditor()];
+  const elsewhere = createSavedElsewhere();
+  const sections = [
+    createTextFields(),
+    elsewhere, // below the texts: nothing moves away from under the caret
+    status,
+    createPlanning(isNew),
+    createProjectEditor(),
+    createAttachmentEditor(),
+  ];
   const message = element("p", { class: "tasks-details-validation", role: "alert" });
   const facts = createTaskFacts();
   const save = createAction(isNew ? "create-open" : "save", isNew ? "Создать и открыть" : "Сохранить", {
@@ -78,16 +88,16 @@ export function createPanel(isNew: boolean) {
   let shown: DetailsView;
   let focusedBefore: HTMLElement | null = null;
 
-  /** While something is being saved nothing can be touched; then the user goes on where they were. */
-  function setWaiting(isWaiting: boolean): void {
-    if (controls.disabled === isWaiting) return;
-    if (isWaiting) {
+  /** When the panel is open again after all, the user goes on where they were. */
+  function setLocked(isLocked: boolean): void {
+    if (controls.disabled === isLocked) return;
+    if (isLocked) {
       closeDropdown();
       focusedBefore = dialog.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
       if (focusedBefore) dialog.focus({ preventScroll: true });
     }
-    controls.disabled = isWaiting;
-    if (!isWaiting && document.activeElement === dialog) focusedBefore?.focus({ preventScroll: true });
+    controls.disabled = isLocked;
+    if (!isLocked && document.activeElement === dialog) focusedBefore?.focus({ preventScroll: true });
   }
 
   function focusControl(selector: string): void {
@@ -100,11 +110,18 @@ export function createPanel(isNew: boolean) {
     }
   }
 
+  /** A date that doesn't exist, or lacks its year, counts as none: without this it would be lost unseen. */
+  function findUnfinishedDate(): DraftProblem | null {
+    const field = dialog.querySelector<HTMLInputElement>('input[type="date"]:invalid')?.dataset.taskDetailsField;
+    return field ? { message: `${DATES[field as DateField].label}: ${DATE_PROBLEM}`, field } : null;
+  }
+
   /** Follows every key typed: all else is drawn only when something but the text has changed. */
   function updateButtons(editing: Editing): void {
     shown = { ...shown, ...editing };
     status.update(shown);
-    save.disabled = shown.task !== null && !hasExplicitChanges(shown);
+    elsewhere.update(shown);
+    save.disabled = shown.task !== null && !hasExplicitChanges(shown) && !findUnfinishedDate();
     message.textContent = shown.message;
     message.hidden = shown.message === "";
   }
@@ -122,14 +139,11 @@ export function createPanel(isNew: boolean) {
       notice.classList.toggle("is-warning", view.progress === "unloaded");
       for (const section of [...sections, facts]) section.update(view);
       updateButtons(view);
-      setWaiting(view.progress === "creating" || view.progress === "saving");
+      setLocked(view.isLocked);
     },
 
-    /** A date of which only a part is typed counts as none: without this it would be lost unseen. */
-    findUnfinishedDate(): DraftProblem | null {
-      const field = dialog.querySelector<HTMLInputElement>('input[type="date"]:invalid')?.dataset.taskDetailsField;
-      return field ? { message: `${DATES[field as DateField].label}: укажите дату полностью.`, field } : null;
-    },
+    findUnfinishedDate,
+    showSavedElsewhere: () => elsewhere.element.scrollIntoView({ block: "center" }),
 
     focusField(field: string, draftKey?: string): void {
       const row = draftKey === undefined ? "" : `[data-attachment-key="${CSS.escape(draftKey)}"]`;

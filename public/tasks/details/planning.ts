@@ -1,4 +1,5 @@
 import { DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
+import { createDateProblem } from "../../ui/date-problem.ts";
 import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
@@ -47,7 +48,7 @@ function createDateField(name: DateField) {
   input.max = "9999-12-31"; // without it the year takes six digits
   const milestone = element("span");
   return {
-    element: createField(label, input, icon(glyph), milestone),
+    element: element("div", {}, createField(label, input, icon(glyph), milestone), createDateProblem(input)),
     update(date: string | null, { settings, statuses }: TaskSnapshot) {
       showText(input, date ?? "");
       const milestoneId = settings.dateFields?.[name]?.milestoneStatusId;

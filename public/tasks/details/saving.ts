@@ -1,14 +1,16 @@
 import { isSameJson } from "../../../model/json.ts";
-import type { Priority, ProjectColor, TaskRecord } from "../../../model/tasks/state.ts";
+import type { Priority, ProjectColor, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../commands.ts";
 import { getEnabledDateFields } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
+import { createDraft } from "./draft.ts";
 import { createPatch, createPayload } from "./fields.ts";
+import { findSavedElsewhere, listParts } from "./saved-elsewhere.ts";
 import type { PanelOwner, Session } from "./session.ts";
-import { findProblem } from "./validate-draft.ts";
+import { type DraftProblem, findProblem, findRefusedAttachment } from "./validate-draft.ts";
 
 /** They tell of success and failure themselves. */
 export type DetailsCommands = Pick<
@@ -29,85 +31,159 @@ interface SavingSurroundings {
 
 /** Sends what the panel changes. A failure leaves the panel open with all that was typed. */
 export function createSaving(owner: PanelOwner, { store, commands, openSaved }: SavingSurroundings) {
-  let isSending = false;
+  /** What the whole panel is being sent for: it closes with the answer, and can't be touched until then. */
+  let submitting: "creating" | "saving" | null = null;
+  let isMoving = false;
 
-  /** One change at a time. Tasks that could not be loaded are asked for again first. */
-  async function send<Reply>(session: Session, request: () => Promise<Reply>): Promise<Reply | null> {
-    if (owner.isPending()) return null;
-    isSending = true;
-    try {
-      await store.load();
-      return owner.getSession() === session ? await request() : null;
-    } catch (error) {
-      notify(getErrorMessage(error, "Не удалось загрузить задачи."), { tone: "error", icon: "!", duration: 5000 });
-      return null;
-    } finally {
-      isSending = false;
-    }
+  /** Sends the panel once the changes that are under way have ended: they may have touched the same task. */
+  async function submit(session: Session, purpose: "creating" | "saving", send: () => Promise<void>): Promise<void> {
+    submitting = purpose;
+    owner.draw();
+    await whenLoaded(store.whenSettled, async () => {
+      if (owner.getSession() === session) await send();
+    });
+    submitting = null;
+    owner.draw();
   }
 
   /** Shows the first thing that is wrong, and leads to it. */
   function isValid(session: Session): boolean {
     const problem = findProblem(session.draft) ?? session.panel.findUnfinishedDate();
-    session.message = problem?.message ?? "";
-    if (!problem) return true;
-    const { dates = [], draftKey } = problem;
+    session.message = "";
+    if (problem) showProblem(session, problem);
+    return problem === null;
+  }
+
+  function showProblem(session: Session, { message, field, draftKey, dates = [] }: DraftProblem): void {
     const enabled = getEnabledDateFields(owner.getSnapshot());
     const hidden = dates.filter((name) => !enabled.includes(name));
+    session.message = message;
     session.blockingDates = [...session.blockingDates, ...hidden];
     owner.draw();
-    session.panel.focusField(problem.field ?? hidden[0] ?? dates[0] ?? "title", draftKey);
-    return false;
+    session.panel.focusField(field ?? hidden[0] ?? dates[0] ?? "title", draftKey);
+  }
+
+  /** Names the file that the server no longer finds, say. */
+  const tellRefusal = (session: Session) => (error: unknown) => {
+    const problem = findRefusedAttachment(error, session.draft);
+    if (problem) showProblem(session, problem);
+  };
+
+  /** True when there is something from another window that the user has not been led to yet. */
+  function tellSavedElsewhere(session: Session): boolean {
+    const parts = findSavedElsewhere(session);
+    if (parts.length === 0 || isSameJson(parts, session.toldElsewhere)) return false;
+    session.toldElsewhere = parts;
+    owner.draw();
+    session.panel.showSavedElsewhere();
+    return true;
+  }
+
+  async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
+    if (tellSavedElsewhere(session)) {
+      const message = "То же самое изменили в другом окне. Посмотрите и сохраните ещё раз.";
+      notify(message, { tone: "warning", icon: "!", duration: 5000 });
+      return;
+    }
+    const patch = createPatch(session);
+    const successMessage = `${formatTaskKey(task)} сохранён.`;
+    // A save whose answer was lost may have arrived after all.
+    if (isSameJson(patch, {})) notify(successMessage, { tone: "success" });
+    else if (!(await update(session, task, patch, successMessage))) return;
+
+    const target = findChosenStatus(session);
+    if (!target || (await commands.executeMove(task.id, target.id))) owner.close();
+    else session.message = `Изменения сохранены, но в «${target.label}» task не перемещён.`;
+  }
+
+  async function update(
+    session: Session,
+    task: TaskRecord,
+    patch: ReturnType<typeof createPatch>,
+    successMessage: string,
+  ): Promise<boolean> {
+    const onFailure = tellRefusal(session);
+    const reply = await commands.executeUpdateTask(task.id, patch, { successMessage, onFailure });
+    if (!reply) {
+      tellSavedElsewhere(session);
+      return false;
+    }
+    const baseline = createDraft(reply.task);
+    const draft = { ...createDraft(reply.task), statusId: session.draft.statusId };
+    Object.assign(session, { draft, baseline, seen: listParts(baseline) });
+    return true;
+  }
+
+  /** Where the user wants to have the task, if it isn't there. */
+  function findChosenStatus({ task, draft }: Session): StatusRecord | null {
+    const target = owner.getSnapshot().statuses.find(({ id }) => id === draft.statusId);
+    return target && target.id !== task?.statusId && target.terminalType !== "trash" ? target : null;
   }
 
   return {
-    isSending: () => isSending,
+    getPurpose: () => submitting,
 
     async createTask(session: Session, { openAfter = false } = {}): Promise<void> {
-      if (session.task || owner.isPending() || !isValid(session)) return;
-      const payload = createPayload(session.draft);
-      const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
-      const reply = await send(session, () => commands.executeCreateTask(payload, { successMessage }));
-      if (!reply || owner.getSession() !== session) return;
-      if (openAfter) openSaved(reply.task, session.opener);
-      else owner.close();
+      if (session.task || submitting || !isValid(session)) return;
+      await submit(session, "creating", async () => {
+        const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
+        const onFailure = tellRefusal(session);
+        const reply = await commands.executeCreateTask(createPayload(session.draft), { successMessage, onFailure });
+        if (!reply) return;
+        if (openAfter) openSaved(reply.task, session.opener);
+        else owner.close();
+      });
     },
 
     async saveTask(session: Session): Promise<void> {
       const { task } = session;
-      if (!task || owner.isPending() || !isValid(session)) return;
+      if (!task || submitting || !isValid(session)) return;
       if (isSameJson(createPatch(session), {})) {
         notify("Изменений для сохранения нет.", { tone: "warning", icon: "i" });
         return;
       }
-      const reply = await send(session, () => commands.executeUpdateTask(task.id, createPatch(session)));
-      if (reply && owner.getSession() === session) owner.close();
+      await submit(session, "saving", () => saveChanges(session, task));
     },
 
     async moveTask(session: Session): Promise<void> {
-      const { task, draft } = session;
-      const target = owner.getSnapshot().statuses.find(({ id }) => id === draft.statusId);
-      if (!task || !target || target.id === task.statusId || target.terminalType === "trash") return;
-      await send(session, () => commands.executeMove(task.id, target.id));
-      session.panel.focusField("statusId"); // the button has nothing more to do
+      const { task } = session;
+      const target = findChosenStatus(session);
+      if (!task || !target || isMoving) return;
+      isMoving = true;
+      await whenLoaded(store.load, () => commands.executeMove(task.id, target.id));
+      isMoving = false;
+      // The button has nothing more to do. Who types elsewhere by now stays there.
+      const { activeElement } = document;
+      if (activeElement === document.body || activeElement?.matches(":disabled")) session.panel.focusField("statusId");
     },
 
     /** That of a stored task is saved at once, apart from all else that is typed. */
     async changePriority(session: Session, priority: Priority): Promise<void> {
-      const { task, baseline } = session;
-      session.draft.priority = priority;
-      if (!task || priority === baseline.priority) return;
+      const { task, draft } = session;
+      const before = draft.priority; // may still be on its way: the choice that counts is the last one
+      draft.priority = priority;
+      if (!task || priority === before) return;
       const successMessage = `${formatTaskKey(task)}: приоритет изменён на ${PRIORITY_LABELS[priority]}.`;
-      const reply = await send(session, () => commands.executeUpdateTask(task.id, { priority }, { successMessage }));
-      if (!reply) session.draft.priority = session.baseline.priority;
+      const save = () => commands.executeUpdateTask(task.id, { priority }, { successMessage });
+      const reply = await whenLoaded(store.load, save);
+      if (!reply && session.draft.priority === priority) session.draft.priority = session.baseline.priority;
       owner.draw();
     },
 
-    async changeProjectColor(session: Session, projectId: string, color: ProjectColor): Promise<void> {
-      const project = owner.getSnapshot().projects.find(({ id }) => id === projectId);
-      if (!project || project.color === color) return;
-      await send(session, () => commands.executeUpdateProjectColor(projectId, color));
+    async changeProjectColor(projectId: string, color: ProjectColor): Promise<void> {
+      await whenLoaded(store.load, () => commands.executeUpdateProjectColor(projectId, color));
       owner.draw();
     },
   };
+}
+
+/** Tasks that could not be loaded are asked for again before anything is sent. */
+async function whenLoaded<Reply>(load: () => Promise<unknown>, send: () => Promise<Reply>): Promise<Reply | null> {
+  try {
+    await load();
+  } catch (error) {
+    notify(getErrorMessage(error, "Не удалось загрузить задачи."), { tone: "error", icon: "!", duration: 5000 });
+    return null;
+  }
+  return send();
 }

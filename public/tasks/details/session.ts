@@ -1,10 +1,13 @@
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { DetailsPanel } from "./panel.ts";
+import type { findSavedElsewhere } from "./saved-elsewhere.ts";
 import type { Editing } from "./view.ts";
 
 /** One opening of the panel, until it is closed or shows another task. */
 export interface Session extends Editing {
   panel: DetailsPanel;
+  /** What of another window's changes the user has been led to. */
+  toldElsewhere: ReturnType<typeof findSavedElsewhere>;
   /** Has the focus again when the panel is closed. */
   opener: Element | null;
   /** Have it when the opener is gone by then, as a card that a filter no longer lets through. */
@@ -16,8 +19,6 @@ export interface PanelOwner {
   getSession(): Session | null;
   /** The last tasks that were loaded. */
   getSnapshot(): TaskSnapshot;
-  /** True while a change is being saved, whoever made it: no other begins. */
-  isPending(): boolean;
   draw(): void;
   close(): void;
 }

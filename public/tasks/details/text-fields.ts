@@ -1,6 +1,7 @@
 import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
 import { createInput, showText } from "./controls.ts";
+import type { TaskDraft } from "./draft.ts";
 import type { TextName } from "./fields.ts";
 import type { Section } from "./view.ts";
 
@@ -15,6 +16,9 @@ const TEXTS: Readonly<Record<TextName, { caption: string; createControl(): TextC
 const NAMES = Object.keys(TEXTS) as TextName[];
 
 export const isTextName = (field: string | undefined): field is TextName => NAMES.includes(field as TextName);
+
+export const listTexts = (draft: TaskDraft) =>
+  NAMES.map((name) => ({ name, caption: TEXTS[name].caption, text: draft[name] }));
 
 export function createTextFields(): Section {
   const fields = NAMES.map((name) => ({ name, caption: TEXTS[name].caption, control: TEXTS[name].createControl() }));

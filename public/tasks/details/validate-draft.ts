@@ -1,6 +1,8 @@
+import { isPlainObject } from "../../../model/json.ts";
 import { findDatesOutOfOrder } from "../../../model/tasks/dates.ts";
 import { MAX_TITLE_LENGTH } from "../../../model/tasks/forms.ts";
 import { DATE_FIELDS, type DateField } from "../../../model/tasks/state.ts";
+import type { TasksApiError } from "../api-error.ts";
 import { ATTACHMENTS } from "./choices.ts";
 import type { AttachmentDraft, TaskDraft } from "./draft.ts";
 
@@ -22,6 +24,15 @@ export function findProblem(draft: TaskDraft): DraftProblem | null {
     return { message: `Название Task не должно быть длиннее ${MAX_TITLE_LENGTH} символов.`, field: "title" };
   }
   return findDateProblem(draft.dates) ?? draft.attachments.map(findAttachmentProblem).find(Boolean) ?? null;
+}
+
+/** The attachment that the server has refused, such as a file that is gone by now. */
+export function findRefusedAttachment(error: unknown, { attachments }: TaskDraft): DraftProblem | null {
+  const { message, details } = error as Partial<TasksApiError>;
+  const refused = isPlainObject(details) && attachments.find(({ target }) => target.trim() === details.target);
+  if (!refused) return null;
+  const name = refused.title.trim() || refused.target.trim();
+  return { message: `Вложение «${name}»: ${message}`, field: "attachmentTarget", draftKey: refused.draftKey };
 }
 
 export function isSafeHttpUrl(text: string): boolean {

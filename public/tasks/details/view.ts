@@ -1,6 +1,7 @@
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskDraft } from "./draft.ts";
+import type { Parts } from "./saved-elsewhere.ts";
 
 /** What is typed into an open panel, and what it started from. */
 export interface Editing {
@@ -8,6 +9,7 @@ export interface Editing {
   task: TaskRecord | null;
   draft: TaskDraft;
   baseline: TaskDraft;
+  seen: Parts;
   /** What is wrong with the draft, or has happened to its task. */
   message: string;
   /** Date fields that are switched off but keep the draft from being saved. */
@@ -17,8 +19,9 @@ export interface Editing {
 /** All that the details panel shows. */
 export interface DetailsView extends Editing {
   snapshot: TaskSnapshot;
-  /** While something is being created or saved, nothing can be changed. */
   progress: "ready" | "creating" | "saving" | "unloaded";
+  /** The panel itself is being saved, and closes after it: whatever else is saved keeps nobody from typing. */
+  isLocked: boolean;
 }
 
 export interface Section {

@@ -27,10 +27,11 @@ export interface MutationCommand<Reply extends { revision: number }> {
 export interface ChangesSurroundings {
   capabilities: Pick<Capabilities, "allows">;
   runtime: Pick<Runtime, "getState" | "handleApiError">;
+  load: Loading["load"];
   reload: Loading["reload"];
 }
 
-export function createChanges(state: StoreState, { capabilities, runtime, reload }: ChangesSurroundings) {
+export function createChanges(state: StoreState, { capabilities, runtime, load, reload }: ChangesSurroundings) {
   let lastTurn: Promise<unknown> = Promise.resolve();
 
   function inTurn<Result>(action: () => Promise<Result>): Promise<Result> {
@@ -142,6 +143,9 @@ export function createChanges(state: StoreState, { capabilities, runtime, reload
       }
       return inTurn(() => perform(command));
     },
+
+    /** Gives the tasks when the changes that are on their way have ended; loads them only if they are not here. */
+    whenSettled: (): Promise<TaskSnapshot> => inTurn(load),
 
     /** Loads the state when the changes before it have ended; later ones wait for it. */
     reloadAuthoritative: (): Promise<TaskSnapshot> => inTurn(reload),

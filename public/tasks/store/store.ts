@@ -55,7 +55,7 @@ export type TaskStore = ReturnType<typeof createTaskStore>;
 export function createTaskStore({ api, capabilities, runtime }: StoreSurroundings) {
   const state = createStoreState();
   const { load, reload } = createLoading(state, { api, runtime, reloadLater: () => reloadAuthoritative() });
-  const { mutate, reloadAuthoritative } = createChanges(state, { capabilities, runtime, reload });
+  const { mutate, whenSettled, reloadAuthoritative } = createChanges(state, { capabilities, runtime, load, reload });
   const current = () => state.get().snapshot;
   let drawn: { snapshot: TaskSnapshot; query: QueryState; dateOnly: string; board: Board } | null = null;
 
@@ -75,6 +75,7 @@ export function createTaskStore({ api, capabilities, runtime }: StoreSurrounding
     subscribe: state.subscribe,
     load,
     mutate,
+    whenSettled,
     reloadAuthoritative,
 
     /** Takes over a state that came with another answer. A task file names no projects: filters for them wait. */

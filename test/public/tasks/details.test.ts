@@ -73,8 +73,8 @@ test("a new task is written where it was begun, and goes on as a saved one", asy
   assert.equal((await readTasks()).tasks[0]?.statusId, "status_done");
 });
 
-test("a task opens while another is still being saved, and can be edited then", async (context) => {
-  const { page } = await openBoard(context, { tasks: [{ title: "Первый" }, { title: "Второй" }] });
+test("a task can be edited while another is being saved: only sending waits", async (context) => {
+  const { page, readTasks } = await openBoard(context, { tasks: [{ title: "Первый" }, { title: "Второй" }] });
   let finish = () => {};
   await page.route("**/move", async (route) => {
     await new Promise<void>((resolve) => {
@@ -88,10 +88,59 @@ test("a task opens while another is still being saved, and can be edited then", 
     void TamselTasks.actions.executeMove(tasks[0]?.id ?? "", "status_done");
   });
   await sent;
-  await openTask(page, "Второй");
-  await page.getByText("Сохраняем изменения…").waitFor();
+  await page.locator(".tasks-kanban-card", { hasText: "Второй" }).focus();
+  for (let held = 0; held < 3; held += 1) await page.keyboard.down("Space"); // the first opens, the others are its echo
+  await page.keyboard.up("Space");
+  await page.keyboard.type(" сразу");
+  assert.equal(await field(page, "title").inputValue(), "Второй сразу");
+  await act(page, "save");
   finish();
-  await page.waitForSelector("[data-task-details-field=title]:focus");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+  const stored = (await readTasks()).tasks.map(({ title, statusId }) => [title, statusId]);
+  assert.deepEqual(stored, [
+    ["Первый", "status_done"],
+    ["Второй сразу", "status_backlog"],
+  ]);
+});
+
+test("a text that another window has saved is seen before it is replaced", async (context) => {
+  const { page, readTasks, changeElsewhere, errors } = await openBoard(context, { tasks: [{ title: "Отчёт" }] });
+  const id = (await readTasks()).tasks[0]?.id;
+  await openTask(page, "Отчёт");
+  await field(page, "description").fill("Моё");
+  await changeElsewhere("PATCH", `/${id}`, { description: "Их", title: "Отчёт за май" });
+  await reload(page);
+  assert.equal(await field(page, "title").inputValue(), "Отчёт за май");
+  await page.locator(".tasks-details-elsewhere", { hasText: "Их" }).waitFor();
+  await act(page, "save");
+  await page.getByText("Посмотрите и сохраните ещё раз.").waitFor();
+  assert.equal((await readTasks()).tasks[0]?.description, "Их");
+
+  // Where the refusal itself has shown it, the next save counts.
+  await changeElsewhere("PATCH", `/${id}`, { description: "Снова их" });
+  await act(page, "save");
+  await page.locator(".tasks-details-elsewhere", { hasText: "Снова их" }).waitFor();
+  await act(page, "save");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+  assert.deepEqual([(await readTasks()).tasks[0]?.description, errors.length], ["Моё", 1]);
+  errors.length = 0; // the refused change
+});
+
+test("a status chosen beside other changes is saved with them", async (context) => {
+  const { page, readTasks, errors } = await openBoard(context, { tasks: [{ title: "Отчёт" }] });
+  await openTask(page, "Отчёт");
+  await page.getByRole("combobox", { name: "Статус" }).click();
+  await page.getByRole("option", { name: "Done" }).click();
+  assert.equal(await page.locator("[data-task-details-action=save]").isDisabled(), true);
+  await field(page, "title").fill("Отчёт готов");
+  await page.route("**/move", (route) => route.abort(), { times: 1 });
+  await act(page, "save");
+  await page.getByText("Изменения сохранены, но в «Done» task не перемещён.").waitFor();
+  await act(page, "move");
+  await page.getByText("TASK-1 перемещён в «Done».").waitFor();
+  const [task] = (await readTasks()).tasks;
+  assert.deepEqual([task?.title, task?.statusId], ["Отчёт готов", "status_done"]);
+  errors.length = 0; // the move that was cut off
 });
 
 test("what is typed survives other tabs, a failed load and the end of its task", async (context) => {
@@ -170,7 +219,7 @@ test("nothing is given up or refused unseen", async (context) => {
   await field(page, "dueDate").focus();
   await page.keyboard.type("0308");
   await act(page, "save");
-  await page.getByText("Due Date: укажите дату полностью.").waitFor();
+  await page.getByText("Due Date: Такой даты нет, или она неполная.").waitFor();
   await field(page, "dueDate").fill("");
 
   const pasted = "Отчёт ".repeat(40);
