@@ -1,4 +1,5 @@
 import { element } from "./element.ts";
+import { whenReleased } from "./press.ts";
 
 export const DATE_PROBLEM = "Такой даты нет, или она неполная.";
 
@@ -6,8 +7,9 @@ export const DATE_PROBLEM = "Такой даты нет, или она непо�
 export function createDateProblem(input: HTMLInputElement): HTMLElement {
   const problem = element("span", { class: "field-hint form-error", role: "alert" }, DATE_PROBLEM);
   problem.hidden = true;
-  input.addEventListener("blur", () => {
-    problem.hidden = !input.validity.badInput;
+  input.addEventListener("blur", async () => {
+    await whenReleased(); // the words would move the button that is being pressed
+    problem.hidden = !input.validity.badInput || document.activeElement === input;
   });
   input.addEventListener("focus", () => {
     problem.hidden = true;

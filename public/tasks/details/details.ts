@@ -3,6 +3,7 @@ import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
 import { focusLater } from "../../ui/focus-later.ts";
 import { notify } from "../../ui/notifications.ts";
+import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
@@ -40,6 +41,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   const saving = createSaving(owner, { store, commands, openSaved });
   const attachments = createAttachmentCommands(owner, commands);
   const stopListening = listenToPanel(root, owner, { ...saving, ...attachments, requestClose });
+  const stopAsking = askBeforeLeaving(() => session !== null && holdsUnsaved(session));
 
   function draw(): void {
     drawn = store.getState();
@@ -174,6 +176,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
     destroy(): void {
       stopListening();
+      stopAsking();
       session?.panel.element.remove();
       session = null;
     },

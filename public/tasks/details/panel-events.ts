@@ -98,12 +98,8 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
   });
   listen("input", (session, _event, target) => type(session, target as Control));
   listen("change", (session, _event, target) => change(session, target as Control));
-  /** The key that has opened the panel may still be held, and would type blanks into the title. */
-  let pressedIn: Session | null = null;
-  listen("keydown", (session, event) => {
-    if (!event.repeat) pressedIn = session;
-    else if (pressedIn !== session) event.preventDefault();
-    if (event.key === "Tab") keepFocusInside(event, session.panel.dialog);
+  listen("keydown", ({ panel }, event) => {
+    if (event.key === "Tab") keepFocusInside(event, panel.dialog);
   });
   listen("keyup", (session, _event, target) => {
     // Half a date is no news for the browser, but there is something to save.
