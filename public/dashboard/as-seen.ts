@@ -1,21 +1,22 @@
 import { CodedError } from "../../model/coded-error.ts";
 import { isSameJson } from "../../model/json.ts";
 
-/** Another window has changed what the user was editing. */
-export class ChangedElsewhereError extends CodedError {
-  /** What is stored now; the user has to see it before it is replaced. */
-  readonly current: unknown;
+/** Another window has changed what the user was editing. The message can show what stands there now. */
+export class ChangedElsewhereError<Value = unknown> extends CodedError {
+  /** What is stored now: the new base for the next try. */
+  readonly current: Value;
 
-  constructor(current: unknown) {
-    super("CHANGED_ELSEWHERE", "Это изменили в другом окне. Сохрани ещё раз, чтобы заменить тот текст этим.");
+  constructor(current: Value, text?: string) {
+    const news = text === undefined ? "Это изменили в другом окне." : `В другом окне это теперь «${text}».`;
+    super("CHANGED_ELSEWHERE", `${news} Сохрани ещё раз, чтобы заменить.`);
     this.current = current;
   }
 }
 
 /**
  * For changes of the document: fails unless what they replace is still what the user saw when the editing began. The
- * document itself says nothing of that, as it may have been loaded anew since.
+ * document itself can't tell, as it may have been loaded anew since. `describe` gives what the message is to show.
  */
-export function assertAsSeen(current: unknown, seen: unknown): void {
-  if (current !== seen && !isSameJson(current ?? null, seen ?? null)) throw new ChangedElsewhereError(current);
+export function assertAsSeen<Value>(current: Value, seen: Value, describe?: (current: Value) => string): void {
+  if (!isSameJson(current ?? null, seen ?? null)) throw new ChangedElsewhereError(current, describe?.(current));
 }

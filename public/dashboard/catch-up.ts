@@ -1,10 +1,11 @@
+import { isDragging } from "../ui/drag.ts";
 import { hasOpenDialog } from "../ui/modal.ts";
 import { updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
-import { dashboard, isEditing } from "./state.ts";
+import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
 /**
@@ -29,9 +30,9 @@ export async function catchUp(): Promise<void> {
   }
 }
 
-/** What was open when normal mode ended does not count: it is closed before the dashboard is shown again. */
+/** What is being typed into the dashboard itself stays through any change of the document. */
 function isUnderWay(): boolean {
-  return hasOpenDialog() || (dashboard.normalModeActive && isEditing());
+  return hasOpenDialog() || isDragging();
 }
 
 async function showNewerConfig(): Promise<void> {

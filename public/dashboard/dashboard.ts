@@ -6,7 +6,7 @@ import { cancelDrag } from "../ui/drag.ts";
 import { isScreenShown, prepareScreen, screenElement } from "../ui/screens.ts";
 import { watchTrouble } from "../ui/status-line.ts";
 import { catchUp } from "./catch-up.ts";
-import { leaveEditMode } from "./edit-mode.ts";
+import { returnToView } from "./edit-mode.ts";
 import { setUpHeader, updateHeaderControls } from "./header/header.ts";
 import { drawDashboard } from "./layout.ts";
 import { updateConfig, updateTasks } from "./loading.ts";
@@ -52,7 +52,7 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
     await Promise.all([config, showsTasks && updateTasks(restored)]);
     missedReload = null;
   }
-  leaveEditMode();
+  returnToView();
   dashboard.normalModeActive = true;
   if (!isEntryPlayed) playEntryAnimation();
   isEntryPlayed = true;
@@ -72,7 +72,7 @@ export function suspendDashboard(): void {
 export async function reloadAfterCardsImport(result: Pick<CardsApplyResult, "reload">): Promise<void> {
   missedReload = result;
   await updateConfig();
-  leaveEditMode();
+  returnToView();
   if (result.reload.tasks) await updateTasks();
   else updateProjectsOfTasks();
   missedReload = null;

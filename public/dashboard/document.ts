@@ -4,8 +4,9 @@
  * longer remembers identifiers.
  */
 
-import type { CardRecord, DashboardConfig, WorkspaceRecord } from "../../model/dashboard.ts";
+import type { CardRecord, DashboardConfig, LinkRecord, WorkspaceRecord } from "../../model/dashboard.ts";
 import { getAvailableWorkspaces as selectAvailable } from "../../model/normalize-config.ts";
+import { getLinkKey } from "./links/link-keys.ts";
 import { dashboard } from "./state.ts";
 
 type Document = DashboardConfig | null;
@@ -19,20 +20,15 @@ export function getArchivedWorkspaces(config: Document = dashboard.currentConfig
   return config ? config.workspaces.filter((workspace) => workspace.archived === true) : [];
 }
 
-export function getActiveWorkspace(config: Document = dashboard.currentConfig): WorkspaceRecord | undefined {
-  const available = getAvailableWorkspaces(config);
-  return available.find((workspace) => workspace.id === config?.activeWorkspaceId) ?? available[0];
+/** The workspace that this window shows. */
+export function getActiveWorkspace(): WorkspaceRecord | undefined {
+  const available = getAvailableWorkspaces();
+  const findOpen = (id: string | null | undefined) => available.find((workspace) => workspace.id === id);
+  return findOpen(dashboard.shownWorkspaceId) ?? findOpen(dashboard.currentConfig?.activeWorkspaceId) ?? available[0];
 }
 
-export function getActiveWorkspaceBlocks(config: Document = dashboard.currentConfig): CardRecord[] {
-  return getActiveWorkspace(config)?.blocks ?? [];
-}
-
-export function getActiveWorkspaceBlock(
-  blockIndex: number,
-  config: Document = dashboard.currentConfig,
-): CardRecord | undefined {
-  return getActiveWorkspaceBlocks(config)[blockIndex];
+export function getActiveWorkspaceBlocks(): CardRecord[] {
+  return getActiveWorkspace()?.blocks ?? [];
 }
 
 export function findWorkspace(
@@ -44,7 +40,44 @@ export function findWorkspace(
 
 /** A card wherever it stands now. */
 export function findCard(cardId: string, config: Document = dashboard.currentConfig): CardRecord | undefined {
-  return config?.workspaces.flatMap((workspace) => workspace.blocks).find((card) => card.id === cardId);
+  return findCardPlace(cardId, config)?.card;
+}
+
+export interface CardPlace {
+  workspace: WorkspaceRecord;
+  index: number;
+  card: CardRecord;
+}
+
+export function findCardPlace(cardId: string, config: Document = dashboard.currentConfig): CardPlace | undefined {
+  for (const workspace of config?.workspaces ?? []) {
+    const index = workspace.blocks.findIndex((card) => card.id === cardId);
+    const card = workspace.blocks[index];
+    if (card) return { workspace, index, card };
+  }
+  return undefined;
+}
+
+export interface LinkPlace {
+  card: CardRecord;
+  index: number;
+  link: LinkRecord;
+}
+
+/** A link wherever it stands now. */
+export function findLink(linkKey: string, config: Document = dashboard.currentConfig): LinkPlace | undefined {
+  for (const card of config?.workspaces.flatMap((workspace) => workspace.blocks) ?? []) {
+    const index = card.links.findIndex((link) => getLinkKey(link) === linkKey);
+    const link = card.links[index];
+    if (link) return { card, index, link };
+  }
+  return undefined;
+}
+
+/** For changes: what is gone can't be changed any more, and the change is refused. */
+export function demand<Thing>(thing: Thing | undefined): Thing {
+  if (thing === undefined) throw new Error("Этого на панели больше нет.");
+  return thing;
 }
 
 export function workspaceContainsProjectCards(workspace: WorkspaceRecord): boolean {

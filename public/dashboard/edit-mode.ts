@@ -1,23 +1,31 @@
 import { showConfirmDialog } from "../ui/confirm-dialog.ts";
 import { showStatus } from "../ui/status-line.ts";
+import { closeAllEditors, hasTypedText } from "./editors.ts";
 import { render } from "./render.ts";
 import { saveQueue } from "./saving.ts";
-import { dashboard, resetEditingState } from "./state.ts";
+import { dashboard } from "./state.ts";
 
 /** Leaving edit mode saves nothing by itself: each change was saved when it was made. */
-export function toggleEditMode(): void {
+export async function toggleEditMode(): Promise<void> {
   dashboard.isCancellingEditMode = false;
-  if (dashboard.isEditMode) {
+  if (!dashboard.isEditMode) {
+    dashboard.isEditMode = true;
+    render();
+  } else if (!hasTypedText() || (await askToLeave())) {
     leaveEditMode();
-    return;
   }
-  dashboard.isEditMode = true;
-  render();
 }
 
-export function leaveEditMode(): void {
+/** The dashboard is shown anew: edit mode is over, unless something that was typed would go with it. */
+export function returnToView(): void {
+  if (hasTypedText()) render();
+  else leaveEditMode();
+}
+
+function leaveEditMode(): void {
   dashboard.isEditMode = false;
-  resetEditingState();
+  closeAllEditors();
+  dashboard.closeCardSwap?.();
   render();
 }
 
@@ -32,8 +40,15 @@ export function markCancelling(): void {
 }
 
 export async function cancelEditMode(): Promise<void> {
-  if (!dashboard.isEditMode) return;
-  const isConfirmed = await showConfirmDialog({
+  if (!dashboard.isEditMode || !(await askToLeave())) return;
+  await saveQueue.discardUnsaved();
+  leaveEditMode();
+  showStatus("Незавершённые изменения отменены");
+  document.getElementById("editModeToggle")?.focus(); // the pressed button is gone
+}
+
+function askToLeave(): Promise<boolean> {
+  return showConfirmDialog({
     title: "Выйти без сохранения?",
     message: "Незавершённые изменения в открытых полях и формах не применятся.",
     details: "Изменения, которые уже были сохранены отдельными кнопками, останутся.",
@@ -41,9 +56,4 @@ export async function cancelEditMode(): Promise<void> {
     cancelLabel: "Продолжить правку",
     tone: "danger",
   });
-  if (!isConfirmed) return;
-  await saveQueue.discardUnsaved();
-  leaveEditMode();
-  showStatus("Незавершённые изменения отменены");
-  document.getElementById("editModeToggle")?.focus(); // the pressed button is gone
 }

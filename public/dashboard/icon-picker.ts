@@ -12,6 +12,8 @@ export interface IconPickerOptions {
   className: "panel-raised block-icon-picker" | "panel-overlay workspace-icon-picker";
   title: string;
   currentIcon: string;
+  /** What the field for the user's own text begins with, when that is something else. */
+  typedIcon?: string;
   /** Accessible label of the button that takes the user's own text. */
   ownIconLabel: string;
   /** Gets the text as it was entered: it may be empty. */
@@ -28,6 +30,7 @@ export function createIconPicker(options: IconPickerOptions): HTMLElement {
     placeholder: "Свой эмодзи",
     "aria-label": "Свой эмодзи",
   });
+  ownIcon.value = options.typedIcon ?? currentIcon;
   ownIcon.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();

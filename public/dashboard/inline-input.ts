@@ -1,17 +1,15 @@
 import { element } from "../ui/element.ts";
-import { focusField, listenForEnd } from "../ui/fields.ts";
+import { listenForEnd } from "../ui/fields.ts";
+import type { TextEditorOptions } from "./edited-text.ts";
 import { dashboard } from "./state.ts";
 
-export interface InlineInputOptions {
-  value: string;
-  placeholder: string;
-  save(text: string): void;
-  discard(): void;
-}
-
 /** A title edited where it stands. Enter and leaving the field save, Escape discards; whichever comes first counts. */
-export function createInlineInput({ value, placeholder, save, discard }: InlineInputOptions): HTMLInputElement {
+export function createInlineInput(
+  placeholder: string,
+  { value, typed, save, discard }: TextEditorOptions,
+): HTMLInputElement {
   const input = element("input", { class: "inline-block-input", value, placeholder, "aria-label": placeholder });
+  input.value = typed;
   let isClosed = false;
   const close = (finish: () => void) => {
     if (isClosed) return;
@@ -23,10 +21,10 @@ export function createInlineInput({ value, placeholder, save, discard }: InlineI
   input.addEventListener("blur", () => {
     if (dashboard.isCancellingEditMode) return;
     queueMicrotask(() => {
-      // A redraw that takes the input from the page takes away its focus too.
-      if (input.isConnected) finish();
+      // A redraw takes the focus away too, and gives it back unless the input has gone.
+      const isStillHere = document.activeElement === input && document.hasFocus();
+      if (input.isConnected && !isStillHere) finish();
     });
   });
-  focusField(input);
   return input;
 }

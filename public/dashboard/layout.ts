@@ -4,11 +4,15 @@ import { drawSlots, type Slot } from "../ui/slots.ts";
 import { createBlock } from "./cards/card.ts";
 import { createPlaceholderBlock } from "./cards/task-widget.ts";
 import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } from "./document.ts";
+import { closeLostEditors, describeEditors, findEditor } from "./editors.ts";
 import { drawHeader } from "./header/header.ts";
+import { isAddingLink } from "./links/add-link.ts";
+import { getLinkKey } from "./links/link-keys.ts";
 import { applyScrollAfterRender } from "./links/link-scroll.ts";
 import { page } from "./neighbours.ts";
+import { saveQueue } from "./saving.ts";
 import { dashboard } from "./state.ts";
-import { createArchivedWorkspacesPanel, createWorkspaceAddPanel } from "./workspaces/workspace-panels.ts";
+import { createArchivedWorkspacesPanel } from "./workspaces/workspace-panels.ts";
 import { createWorkspaceSwitcher } from "./workspaces/workspace-switcher.ts";
 
 /**
@@ -17,22 +21,25 @@ import { createWorkspaceSwitcher } from "./workspaces/workspace-switcher.ts";
  * it.
  */
 export function drawDashboard(): void {
+  closeLostEditors();
   drawHeader();
   drawSettings();
   drawGrid();
 }
 
 function drawSettings(): void {
-  const { currentConfig, isEditMode, isWorkspaceAddOpen, isChangingWorkspaces, activeWorkspaceEditId } = dashboard;
+  const { currentConfig, isEditMode, isChangingWorkspaces } = dashboard;
   const names = currentConfig?.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
+  const shownId = getActiveWorkspace()?.id ?? "";
   const slots: Slot[] = [
     {
       key: "switcher",
-      data: [names, currentConfig?.activeWorkspaceId, isEditMode, isChangingWorkspaces, activeWorkspaceEditId],
+      data: [names, shownId, isEditMode, isChangingWorkspaces, describeEditors([shownId])],
       draw: createWorkspaceSwitcher,
     },
   ];
-  if (isEditMode && isWorkspaceAddOpen) slots.push({ key: "add", data: null, draw: createWorkspaceAddPanel });
+  const addPanel = findEditor("newWorkspace", "");
+  if (addPanel) slots.push({ key: "add", data: describeEditors([""]), draw: () => addPanel });
   const archived = getArchivedWorkspaces();
   if (isEditMode && archived.length > 0) {
     slots.push({ key: "archive", data: [archived, isChangingWorkspaces], draw: createArchivedWorkspacesPanel });
@@ -48,6 +55,8 @@ function drawSettings(): void {
 function drawGrid(): void {
   const workspace = getActiveWorkspace();
   if (!workspace) return;
+  // From now on this window's place is its own.
+  if (saveQueue.isSettled()) dashboard.shownWorkspaceId = workspace.id;
   const slots = workspace.blocks.map((card, index) => createCardSlot(workspace.id, card, index));
   slots.splice(1, 0, {
     key: "widget",
@@ -59,15 +68,13 @@ function drawGrid(): void {
 }
 
 function createCardSlot(workspaceId: string, card: CardRecord, index: number): Slot {
-  const { activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey } = dashboard;
-  const ownKeys = [activeEditLinkKey, pendingDeleteLinkKey, activeBlockEditKey].map((key) =>
-    key?.startsWith(`${index}:`) ? key : null,
-  );
-  const { isEditMode, activeAddBlockIndex, faviconCacheBust } = dashboard;
+  const { isEditMode, faviconCacheBust } = dashboard;
+  const linkKeys = card.links.map(getLinkKey);
+  const editors = describeEditors([card.id ?? "", ...linkKeys]);
   const canBeSwapped = getAvailableWorkspaces().length > 1;
   return {
     key: card.id ?? `${workspaceId}:${index}`,
-    data: [card, index, ownKeys, isEditMode, activeAddBlockIndex, faviconCacheBust, canBeSwapped],
+    data: [card, index, linkKeys, editors, isEditMode, isAddingLink(), faviconCacheBust, canBeSwapped],
     draw: (shown) => createBlock(card, index, shown),
   };
 }

@@ -8,7 +8,6 @@ import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { type DashboardAnswer, loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
-import { resetEditingState } from "./state.ts";
 
 /** Takes over the stored dashboard or the one that a restore has brought; whoever asks for it draws it. */
 export async function updateConfig(restored: RestoreResult | null = null): Promise<void> {
@@ -16,10 +15,9 @@ export async function updateConfig(restored: RestoreResult | null = null): Promi
   updateTrouble();
 }
 
-/** Shows the stored dashboard in place of what is here, and closes whatever is open for editing. */
+/** Shows the stored dashboard in place of what is here. */
 export async function reloadConfig(): Promise<void> {
   await updateConfig();
-  resetEditingState();
   render();
 }
 

@@ -8,7 +8,6 @@ import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { saveLeftovers, saveQueue } from "./saving.ts";
-import { resetEditingState } from "./state.ts";
 
 export interface LifecycleTexts {
   /** On the status line while the tasks of the projects are looked at. */
@@ -30,13 +29,12 @@ export async function changeProjects(
   showStatus(texts.analysing, "loading", 0);
   try {
     let isApplied = false;
-    await saveQueue.replace(async () => {
+    await saveQueue.changeOtherwise(async () => {
       const { status, result } = await page.tasks.projectLifecycle.run(operation, dialog);
       isApplied = status === "applied";
       return isApplied ? readSavedConfig(result) : null;
     });
     if (isApplied) {
-      resetEditingState();
       render();
     } else {
       showStatus(texts.cancelled, "info", 1400);

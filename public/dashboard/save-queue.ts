@@ -5,10 +5,11 @@
  * version that it was built on, so a document that somebody else has saved meanwhile is never overwritten.
  */
 
-import { errorCode } from "../../model/coded-error.ts";
+import { CodedError, errorCode } from "../../model/coded-error.ts";
 import type { CardRecord, DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isSameJson } from "../../model/json.ts";
 import { normalizeWorkspacesConfig } from "../../model/normalize-config.ts";
+import { recogniseLinks } from "./links/link-keys.ts";
 import { type DashboardAnswer, DashboardApiError } from "./requests.ts";
 
 export interface ConfigCopies {
@@ -22,7 +23,10 @@ export interface ConfigRequests {
 }
 
 export interface SaveQueue {
-  /** Settles when the change is saved, or is known not to be. */
+  /**
+   * Settles when the change is saved, or out of the working copy again. `change` may run more than once, each time on a
+   * newer document: it finds what it changes by identifier, and throws when that is no longer possible.
+   */
   save(change: (draft: DashboardConfig) => void, options?: { undoOnFailure?: boolean }): Promise<void>;
   /**
    * Takes over a document that was not made here, once all saves have ended. Gives false when `obtain` brings none or
@@ -30,8 +34,14 @@ export interface SaveQueue {
    * out whether the document is newer.
    */
   replace(obtain: () => Promise<DashboardAnswer<DashboardConfig> | null>): Promise<boolean>;
+  /** Waits in line with a change that the server makes in another way. What the user changes meanwhile builds on it. */
+  changeOtherwise(change: () => Promise<DashboardAnswer<DashboardConfig> | null>): Promise<void>;
   /** Gives up what could not be saved. */
   discardUnsaved(): Promise<void>;
+  /** True while a change stands on this page alone. */
+  hasUnsaved(): boolean;
+  /** True when one of these changes has been tried in vain. */
+  hasFailed(): boolean;
   /** True when everything is saved and nothing is on its way. */
   isSettled(): boolean;
   /** False when this page has seen another version of the stored document than the one with this checksum. */
@@ -39,16 +49,22 @@ export interface SaveQueue {
 }
 
 interface Change {
-  /** The working copy without this change. */
-  before: DashboardConfig;
+  apply(draft: DashboardConfig): void;
+  /** Without it, a change that can't be saved stays, and goes out with the next one. */
   undoOnFailure: boolean;
+  /** Why its last save failed. */
+  failure?: unknown;
   resolve(): void;
   reject(error: unknown): void;
 }
 
-export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests): SaveQueue {
+/** `onKept` hears of each failed save that leaves a change unsaved in the working copy. */
+export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, onKept = () => {}): SaveQueue {
   let builtOn: string | null = null;
-  let waiting: Change[] = [];
+  /** What the working copy has beyond the stored document, in order. */
+  let changes: Change[] = [];
+  /** Documents that were sent and may be stored by now, although nobody has said so. */
+  let unconfirmed: DashboardConfig[] = [];
   let turnsAhead = 0;
   let lastTurn: Promise<unknown> = Promise.resolve();
 
@@ -63,94 +79,120 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
 
   async function sendChanges(): Promise<void> {
     const sent = copies.currentConfig;
-    const changes = waiting;
-    if (!sent || changes.length === 0) return;
-    waiting = [];
+    const own = changes;
+    if (!sent || !own.some(isUntried)) return; // an earlier turn has taken them along
+    let answer: DashboardAnswer<DashboardConfig>;
     try {
-      const answer = await requests.saveConfig(sent, builtOn);
-      if (waiting.length === 0) adopt(answer);
-      else confirm(sent, answer);
-      for (const change of changes) change.resolve();
+      answer = await requests.saveConfig(sent, builtOn);
     } catch (error) {
-      await settleFailure(sent, changes, error);
+      await settleFailure(sent, own, error);
+      return;
     }
+    confirm(answer, sent, own);
   }
 
-  function adopt(answer: DashboardAnswer<DashboardConfig>): void {
+  function confirm(answer: DashboardAnswer<DashboardConfig>, sent: DashboardConfig, saved: Change[]): void {
+    adopt(answer, sent);
+    changes = changes.filter((change) => !saved.includes(change));
+    rebuild();
+    for (const change of saved) change.resolve();
+  }
+
+  function adopt(answer: DashboardAnswer<DashboardConfig>, known = copies.currentConfig): void {
+    const config = normalizeWorkspacesConfig(cloneJson(answer.body));
+    recogniseLinks(config, known);
     builtOn = answer.etag;
-    copies.lastAuthoritativeConfig = freeze(normalizeWorkspacesConfig(cloneJson(answer.body)));
+    unconfirmed = [];
+    copies.lastAuthoritativeConfig = freeze(config);
+  }
+
+  /** Makes the working copy anew: the stored document with every change that is not part of it. */
+  function rebuild(): void {
     copies.currentConfig = copies.lastAuthoritativeConfig;
-  }
-
-  /** The working copy is already newer than this answer: of the answer it needs only the new cards' identifiers. */
-  function confirm(sent: DashboardConfig, answer: DashboardAnswer<DashboardConfig>): void {
-    const newer = copies.currentConfig;
-    adopt(answer);
-    if (newer) copies.currentConfig = withNewCardIds(newer, sent, answer.body);
-    for (const change of waiting) change.before = withNewCardIds(change.before, sent, answer.body);
-  }
-
-  async function settleFailure(sent: DashboardConfig, changes: Change[], failure: unknown): Promise<void> {
-    let error = failure;
-    if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT") {
+    for (const change of changes) {
       try {
-        const stored = await requests.loadConfig();
-        if (await saveOnKnownContent(stored, sent, changes)) return;
-        adopt(stored);
-        rejectAll([...changes, ...takeWaiting()], createConflictError(error));
-        return;
-      } catch (loadFailure) {
-        error = loadFailure;
+        copies.currentConfig = withChange(copies.currentConfig, change.apply);
+      } catch (error) {
+        giveUp([change], error);
       }
     }
-    if (errorCode(error) === "RECOVERY_GATE_BLOCKED") {
-      copies.currentConfig = copies.lastAuthoritativeConfig;
-      rejectAll([...changes, ...takeWaiting()], error);
-      return;
-    }
-    if (waiting.length > 0) {
-      // What was changed since builds on these changes: the next save, already in line, decides about all of them.
-      waiting = [...changes, ...waiting];
-      return;
-    }
-    // What was built on a change that is taken back goes with it.
-    const undone = changes.find((change) => change.undoOnFailure);
-    if (undone) copies.currentConfig = undone.before;
-    rejectAll(changes, error);
   }
 
-  /**
-   * An earlier save may have been stored although its answer was lost. When the stored document holds nothing but what
-   * these changes were built on, or what they come to, nobody else's work can be overwritten.
-   */
-  async function saveOnKnownContent(
+  function giveUp(refused: Change[], error: unknown): void {
+    changes = changes.filter((change) => !refused.includes(change));
+    for (const change of refused) change.reject(error);
+  }
+
+  /** What a failed save has left behind shows only in the stored document: its answer may have been lost. */
+  async function settleFailure(sent: DashboardConfig, own: Change[], error: unknown): Promise<void> {
+    const isOutdated = errorCode(error) === "CONFIG_CHECKSUM_CONFLICT";
+    let stored: DashboardAnswer<DashboardConfig>;
+    try {
+      if (isGateRefusal(error)) throw error;
+      stored = await requests.loadConfig();
+    } catch (loadFailure) {
+      if (isGateRefusal(loadFailure)) {
+        refuseAll(loadFailure);
+        return;
+      }
+      if (!isOutdated) unconfirmed.push(sent);
+      settleOwnFailure(own, isOutdated ? loadFailure : error);
+      return;
+    }
+    const isUnchanged = isStoredCopy(stored.body, copies.lastAuthoritativeConfig);
+    const earlier = unconfirmed.find((copy) => isStoredCopy(stored.body, copy));
+    if (!isUnchanged && isStoredCopy(stored.body, sent)) {
+      confirm(stored, sent, own);
+    } else if (!isUnchanged && !earlier) {
+      adopt(stored);
+      refuseAll(createConflictError(error));
+    } else if (isOutdated) {
+      await sendAgain(stored, earlier);
+    } else {
+      settleOwnFailure(own, error);
+    }
+  }
+
+  function refuseAll(error: unknown): void {
+    copies.currentConfig = copies.lastAuthoritativeConfig;
+    giveUp(changes, error);
+  }
+
+  /** Nobody else's work is stored, so none can be overwritten. */
+  async function sendAgain(
     stored: DashboardAnswer<DashboardConfig>,
-    sent: DashboardConfig,
-    changes: Change[],
-  ): Promise<boolean> {
-    const known = [sent, changes[0]?.before].find((copy) => copy && isStoredCopy(stored.body, copy));
-    if (!known) return false;
-    waiting = [...changes, ...waiting];
-    confirm(known, stored);
+    earlier: DashboardConfig | undefined,
+  ): Promise<void> {
+    if (earlier) {
+      // What the user was told of that save, and has done since, counts. The cards have their identifiers from it.
+      const apply = (draft: DashboardConfig) => giveNewCardIds(draft, earlier, stored.body);
+      changes = [...changes, { apply, undoOnFailure: true, resolve() {}, reject() {} }];
+      builtOn = stored.etag;
+    } else {
+      adopt(stored);
+    }
+    rebuild();
     await sendChanges();
-    return true;
   }
 
-  function takeWaiting(): Change[] {
-    const changes = waiting;
-    waiting = [];
-    return changes;
+  function settleOwnFailure(own: Change[], error: unknown): void {
+    // What was changed since is in line already: its save decides about all of them.
+    if (changes.length > own.length) return;
+    for (const change of own) change.failure = error;
+    const undone = own.filter((change) => change.undoOnFailure);
+    changes = changes.filter((change) => !undone.includes(change));
+    rebuild();
+    giveUp(undone, error);
+    if (changes.length > 0) onKept();
   }
 
   return {
-    save(change, { undoOnFailure = false } = {}) {
+    save(apply, { undoOnFailure = false } = {}) {
       return new Promise((resolve, reject) => {
         const before = copies.currentConfig;
         if (!before) throw new Error("There is no dashboard document to change yet.");
-        const draft = cloneJson(before);
-        change(draft);
-        copies.currentConfig = freeze(normalizeWorkspacesConfig(draft));
-        waiting.push({ before, undoOnFailure, resolve, reject });
+        copies.currentConfig = withChange(before, apply);
+        changes = [...changes, { apply, undoOnFailure, resolve, reject }];
         void inTurn(sendChanges);
       });
     },
@@ -158,26 +200,53 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests):
     replace(obtain) {
       return inTurn(async () => {
         const answer = await obtain();
-        const isKnown = answer?.etag === builtOn && copies.currentConfig === copies.lastAuthoritativeConfig;
-        if (!answer || (builtOn !== null && isKnown) || waiting.length > 0) return false;
+        const isKnown = builtOn !== null && answer?.etag === builtOn && changes.length === 0;
+        if (!answer || isKnown || changes.some(isUntried)) return false;
         adopt(answer);
+        giveUpFailed();
         return true;
       });
     },
 
-    discardUnsaved() {
-      return inTurn(() => {
-        if (waiting.length === 0) copies.currentConfig = copies.lastAuthoritativeConfig;
+    changeOtherwise(change) {
+      return inTurn(async () => {
+        const answer = await change();
+        if (!answer) return;
+        adopt(answer);
+        rebuild();
       });
     },
 
-    isSettled: () => turnsAhead === 0 && copies.currentConfig === copies.lastAuthoritativeConfig,
+    discardUnsaved() {
+      return inTurn(() => giveUpFailed(new CodedError("CHANGE_DISCARDED", "Изменение отменено.")));
+    },
+
+    hasUnsaved: () => changes.length > 0,
+    hasFailed: () => changes.some((change) => !isUntried(change)),
+    isSettled: () => turnsAhead === 0 && changes.length === 0,
     isCurrent: (checksum) => builtOn === null || builtOn === `"${checksum}"`,
   };
+
+  function giveUpFailed(reason?: CodedError): void {
+    const failed = changes.filter((change) => !isUntried(change));
+    changes = changes.filter(isUntried);
+    rebuild();
+    for (const change of failed) change.reject(reason ?? change.failure);
+  }
 }
 
-function rejectAll(changes: Change[], error: unknown): void {
-  for (const change of changes) change.reject(error);
+function isUntried({ failure }: Change): boolean {
+  return failure === undefined;
+}
+
+function isGateRefusal(error: unknown): boolean {
+  return errorCode(error) === "RECOVERY_GATE_BLOCKED";
+}
+
+function withChange(config: DashboardConfig | null, apply: Change["apply"]): DashboardConfig {
+  const draft = cloneJson(config) as DashboardConfig;
+  apply(draft);
+  return freeze(normalizeWorkspacesConfig(draft));
 }
 
 function createConflictError(cause: unknown): DashboardApiError {
@@ -191,13 +260,10 @@ function createConflictError(cause: unknown): DashboardApiError {
  * Cards of a new workspace get their identifiers from the server. Which of them gets which makes no difference, as
  * nothing refers to them yet; so it does not matter where they have been moved since they were sent.
  */
-function withNewCardIds(config: DashboardConfig, sent: DashboardConfig, saved: DashboardConfig): DashboardConfig {
+function giveNewCardIds(draft: DashboardConfig, sent: DashboardConfig, saved: DashboardConfig): void {
   const sentIds = new Set(cardsOf(sent).map((card) => card.id));
   const newIds = cardsOf(saved).flatMap((card) => (card.id && !sentIds.has(card.id) ? [card.id] : []));
-  if (newIds.length === 0) return config;
-
   const savedWorkspaces = new Set(sent.workspaces.map((workspace) => workspace.id));
-  const draft = cloneJson(config);
   for (const workspace of draft.workspaces) {
     if (!savedWorkspaces.has(workspace.id)) continue;
     for (const card of workspace.blocks) {
@@ -205,12 +271,18 @@ function withNewCardIds(config: DashboardConfig, sent: DashboardConfig, saved: D
       if (id) card.id = id;
     }
   }
-  return freeze(draft);
 }
 
-/** The server stores what it was sent, and adds what was missing. */
-function isStoredCopy(stored: DashboardConfig, sent: DashboardConfig): boolean {
-  return isSameJson(normalizeWorkspacesConfig(cloneJson(stored)), withNewCardIds(sent, sent, stored));
+/**
+ * The server stores what it was sent, and adds what was missing. Which workspace was looked at last is no difference:
+ * every window stores that.
+ */
+function isStoredCopy(stored: DashboardConfig, sent: DashboardConfig | null): boolean {
+  if (!sent) return false;
+  const expected = cloneJson(sent);
+  giveNewCardIds(expected, sent, stored);
+  expected.activeWorkspaceId = stored.activeWorkspaceId;
+  return isSameJson(normalizeWorkspacesConfig(cloneJson(stored)), expected);
 }
 
 function cardsOf(config: DashboardConfig): CardRecord[] {

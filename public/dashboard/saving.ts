@@ -1,35 +1,40 @@
 import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { whenReleased } from "../ui/press.ts";
-import { showStatus } from "../ui/status-line.ts";
+import { type StatusType, showStatus } from "../ui/status-line.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { loadConfig, saveConfig } from "./requests.ts";
 import { createSaveQueue } from "./save-queue.ts";
-import { dashboard, resetEditingState } from "./state.ts";
+import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
-export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig });
-
 const FAILURE_TEXT = "Ошибка сохранения";
-let hasFailed = false;
+
+export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig }, () => {
+  render();
+  showStatus(FAILURE_TEXT, "error", 3600);
+});
 
 /** What the status line has to say for as long as a change stands on this page alone. */
 export function findUnsavedChange(): string | null {
-  return hasFailed && hasUnsavedChange() ? FAILURE_TEXT : null;
+  return saveQueue.hasFailed() ? FAILURE_TEXT : null;
 }
 
 export function hasUnsavedChange(): boolean {
-  return dashboard.currentConfig !== dashboard.lastAuthoritativeConfig;
+  return saveQueue.hasUnsaved();
 }
 
 /** Another try for what a failed save has left here: the document that is about to be loaded would take its place. */
 export async function saveLeftovers(): Promise<void> {
-  if (hasUnsavedChange()) await saveAndRender("Изменения сохранены", () => {});
+  if (hasUnsavedChange()) await saveAndRender("Изменения сохранены", () => {}, { undoOnFailure: true });
 }
 
 export interface SaveOptions {
-  /** A failed save takes the change back. Without it the change stays, and goes out with the next save. */
+  /**
+   * A failed save takes the change back. Without it the change stays and goes out with the next save; only then is it
+   * settled.
+   */
   undoOnFailure?: boolean;
   /** Shows the change at once instead of when it is saved. */
   drawFirst?: boolean;
@@ -37,7 +42,8 @@ export interface SaveOptions {
 
 /**
  * The one road by which the dashboard is changed. `change` gets a draft of the document and changes it at once; the
- * screen follows when it is saved. Fails with the save's error, which the status line has told by then.
+ * screen follows when it is saved. It finds what it changes by identifier, as it may run again on a newer document.
+ * Fails when the change is not made, which the status line has told by then.
  */
 export async function saveAndRender(
   message: string,
@@ -49,10 +55,8 @@ export async function saveAndRender(
   showStatus("Сохраняю изменения...", "loading", 0);
   try {
     await saved;
-    hasFailed = false;
   } catch (error) {
-    hasFailed = true;
-    showSaveFailure(error, drawFirst);
+    showSaveFailure(error);
     throw error;
   }
   updateProjectsOfTasks();
@@ -61,21 +65,21 @@ export async function saveAndRender(
   showStatus(message, "success");
 }
 
-function showSaveFailure(error: unknown, isDrawn: boolean): void {
-  const code = errorCode(error);
-  if (code === "RECOVERY_GATE_BLOCKED" || code === "CONFIG_CHECKSUM_CONFLICT") {
-    // The working copy has been replaced: what is open for editing may not exist any more.
-    resetEditingState();
-    render();
-    if (code === "RECOVERY_GATE_BLOCKED") {
-      showStatus("Режим восстановления: изменение отменено", "warning", 3600);
-    } else {
-      showStatus("Не сохранено: загружена новая версия из другой вкладки", "warning", 6000);
-      // It may have come with a restore, which brings back the tasks as well.
-      page.tasks.store.reloadAuthoritative().catch((failure) => console.error(failure));
-    }
-    return;
-  }
-  if (isDrawn) render();
-  showStatus(FAILURE_TEXT, "error", 3600);
+/** True for a change that the user gave up, as it could not be saved. */
+export function wasDiscarded(error: unknown): boolean {
+  return errorCode(error) === "CHANGE_DISCARDED";
+}
+
+const REFUSALS: Record<string, [text: string, type: StatusType, duration: number]> = {
+  RECOVERY_GATE_BLOCKED: ["Режим восстановления: изменение отменено", "warning", 3600],
+  CONFIG_CHECKSUM_CONFLICT: ["Не сохранено: загружена новая версия из другой вкладки", "warning", 6000],
+  CHANGED_ELSEWHERE: ["Не сохранено: это изменили и в другом окне", "warning", 6000],
+};
+
+function showSaveFailure(error: unknown): void {
+  const code = errorCode(error) ?? "";
+  render();
+  showStatus(...(REFUSALS[code] ?? [FAILURE_TEXT, "error", 3600]));
+  // A newer document may have come with a restore, which brings back the tasks as well.
+  if (code === "CONFIG_CHECKSUM_CONFLICT") page.tasks.store.reloadAuthoritative().catch((e) => console.error(e));
 }

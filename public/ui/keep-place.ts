@@ -6,12 +6,13 @@
 export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
   const focused = previous.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
   const typed = [...previous.querySelectorAll<Field>("input, textarea")].filter(isTyped);
-  const caret = isField(focused) ? focused.selectionStart : null;
+  const start = isField(focused) ? focused.selectionStart : null;
+  const end = isField(focused) ? focused.selectionEnd : null;
   const opened = [...previous.querySelectorAll<HTMLElement>("details[open] > summary")];
 
   return (next) => {
     for (const field of typed) {
-      const counterpart = findCounterpart(field, next);
+      const counterpart = field.isConnected ? field : findCounterpart(field, next);
       if (!isField(counterpart) || counterpart === field) continue;
       counterpart.value = field.value;
       counterpart.dispatchEvent(new Event("input", { bubbles: true }));
@@ -21,9 +22,11 @@ export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
 
     const isFocusTaken = document.activeElement !== null && document.activeElement !== document.body;
     if (!focused || isFocusTaken) return;
-    const counterpart = findCounterpart(focused, next) ?? findSuccessor(focused, next);
+    const counterpart = focused.isConnected
+      ? focused // perhaps elsewhere by now
+      : (findCounterpart(focused, next) ?? findSuccessor(focused, next));
     counterpart?.focus({ preventScroll: true });
-    if (caret !== null && isField(counterpart)) counterpart.setSelectionRange(caret, caret);
+    if (start !== null && isField(counterpart)) counterpart.setSelectionRange(start, end);
   };
 }
 
@@ -39,7 +42,6 @@ function isTyped(field: Field): boolean {
 
 /** The control itself, or the one that says the same; rows of equal controls are told apart by their `data-row`. */
 function findCounterpart(control: HTMLElement, next: HTMLElement): HTMLElement | undefined {
-  if (next.contains(control)) return control;
   const wanted = describe(control);
   return [...next.querySelectorAll<HTMLElement>(control.tagName)].find((candidate) => describe(candidate) === wanted);
 }

@@ -21,6 +21,10 @@ export function createFakeServer(stored: unknown = {}) {
     saves: [] as DashboardConfig[],
     /** The next save fails with this code. */
     failure: null as string | null,
+    /** Every save fails. */
+    isFull: false,
+    /** Nothing can be loaded. */
+    isGone: false,
     /** The next save is stored, but its answer never arrives. */
     losesAnswer: false,
     /** Saves that wait for their answer. */
@@ -34,11 +38,17 @@ export function createFakeServer(stored: unknown = {}) {
   };
   const answer = () => ({ body: cloneJson(server.config), etag: `"${version}"` });
   const requests: ConfigRequests = {
-    loadConfig: async () => answer(),
+    async loadConfig() {
+      if (server.isGone) throw new DashboardApiError("", { code: "DASHBOARD_API_NETWORK_ERROR" });
+      return answer();
+    },
     async saveConfig(config, builtOn) {
       server.saves.push(config);
       if (server.isHolding) await new Promise<void>((resolve) => server.held.push(resolve));
-      const code = server.failure ?? (builtOn === `"${version}"` ? null : "CONFIG_CHECKSUM_CONFLICT");
+      const code =
+        server.failure ??
+        (server.isFull ? "CONFIG_SAVE_FAILED" : null) ??
+        (builtOn === `"${version}"` ? null : "CONFIG_CHECKSUM_CONFLICT");
       server.failure = null;
       if (code) throw new DashboardApiError("", { code });
       server.change(() => {

@@ -3,19 +3,18 @@ import { createHandle, followHandle } from "../../ui/drag-handle.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { getActiveWorkspaceBlocks } from "../document.ts";
+import { demand, findCardPlace, getActiveWorkspaceBlocks } from "../document.ts";
 import { saveAndRender } from "../saving.ts";
-import { resetEditingState } from "../state.ts";
 import { type CardSlot, getProjectCardTargetIndex } from "./card-target.ts";
 
-/** The handle that moves the card at this position among the three of its workspace. */
-export function createBlockDragHandle(blockIndex: number): HTMLElement {
-  const moveBack = () => moveCardByKey(blockIndex, blockIndex - 1);
-  const moveOn = () => moveCardByKey(blockIndex, blockIndex + 1);
+/** The handle that moves a card among the three of its workspace. */
+export function createBlockDragHandle(cardId: string): HTMLElement {
+  const moveBack = () => moveCardByKey(cardId, -1);
+  const moveOn = () => moveCardByKey(cardId, 1);
   const handle = createHandle({
     glyph: "✋",
     label: "Перетащить карточку",
-    press: (event) => dragCard(event, handle, blockIndex),
+    press: (event) => dragCard(event, handle, cardId),
     keys: { ArrowLeft: moveBack, ArrowUp: moveBack, ArrowRight: moveOn, ArrowDown: moveOn },
   });
   showGrip(handle, false);
@@ -26,13 +25,14 @@ export function createBlockDragHandle(blockIndex: number): HTMLElement {
  * While it is dragged, the cards change places by their style alone: what they hold stays untouched, and the task widget
  * stays second whatever happens. The document changes with the drop.
  */
-function dragCard(press: PointerEvent, handle: HTMLElement, from: number): void {
+function dragCard(press: PointerEvent, handle: HTMLElement, cardId: string): void {
   const card = handle.closest<HTMLElement>(".project-card");
   const grid = card?.parentElement;
   if (!card || !grid || isDragging() || isBeingEdited(card)) return;
-  const cards = [...grid.querySelectorAll<HTMLElement>(":scope > .project-card")];
-  const slots = cards.map(measureOnPage);
-  let position = from;
+  let cards: HTMLElement[] = [];
+  let slots: CardSlot[] = [];
+  let from = 0;
+  let position = 0;
 
   const moveTo = (target: number) => {
     if (target === position) return;
@@ -46,6 +46,11 @@ function dragCard(press: PointerEvent, handle: HTMLElement, from: number): void 
   startDrag(press, handle, {
     distance: 6,
     begin() {
+      // The arrow keys may have moved the card since it was pressed.
+      cards = [...grid.querySelectorAll<HTMLElement>(":scope > .project-card")];
+      slots = cards.map(measureOnPage);
+      from = cards.indexOf(card);
+      position = from;
       const preview = createProjectCardDragPreview(card);
       document.body.classList.add("project-card-drag-active");
       card.classList.add("project-card-dragging");
@@ -60,7 +65,7 @@ function dragCard(press: PointerEvent, handle: HTMLElement, from: number): void 
       card.classList.remove("project-card-dragging");
       showGrip(handle, false);
       for (const one of cards) one.style.order = "";
-      if (isDropped && position !== from) moveCard(from, position);
+      if (isDropped && position !== from) moveCard(cardId, position);
     },
   });
 }
@@ -97,21 +102,22 @@ function createProjectCardDragPreview(card: HTMLElement): HTMLElement {
   return preview;
 }
 
-function moveCardByKey(from: number, to: number): void {
+function moveCardByKey(cardId: string, steps: number): void {
+  const from = getActiveWorkspaceBlocks().findIndex((card) => card.id === cardId);
+  const to = from + steps;
   const card = document.querySelector<HTMLElement>(`#grid > .project-card[data-block-index="${from}"]`);
   if (!getActiveWorkspaceBlocks()[to] || !card || isBeingEdited(card)) return;
-  moveCard(from, to, `: место ${to + 1}`);
+  moveCard(cardId, to, `: место ${to + 1}`);
   followHandle(`#grid > [data-block-index="${to}"]`);
 }
 
 /** `place` goes with the message, for those who don't see the card move. */
-function moveCard(from: number, to: number, place = ""): void {
-  resetEditingState();
+function moveCard(cardId: string, to: number, place = ""): void {
   saveAndRender(
     `Карточка перемещена${place}`,
     (draft) => {
-      const cards = getActiveWorkspaceBlocks(draft);
-      cards.splice(to, 0, ...cards.splice(from, 1));
+      const { workspace, index } = demand(findCardPlace(cardId, draft));
+      workspace.blocks.splice(to, 0, ...workspace.blocks.splice(index, 1));
     },
     { drawFirst: true, undoOnFailure: true },
   ).catch((error) => {

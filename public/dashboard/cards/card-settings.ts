@@ -5,13 +5,13 @@ import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { getActiveWorkspaceBlock } from "../document.ts";
+import { demand, findCard } from "../document.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { saveAndRender } from "../saving.ts";
 import { getProjectStatusConfig } from "./project-status.ts";
 import { createProjectStatusPicker } from "./status-picker.ts";
 
-export function createCardProjectSettings(card: CardRecord, blockIndex: number): HTMLElement {
+export function createCardProjectSettings(card: CardRecord): HTMLElement {
   const isProject = card.kind === "project";
   const settings = element(
     "section",
@@ -35,7 +35,7 @@ export function createCardProjectSettings(card: CardRecord, blockIndex: number):
       createKindSwitch(card),
     ),
   );
-  if (isProject) settings.append(createStatusSetting(card, blockIndex));
+  if (isProject) settings.append(createStatusSetting(card));
   return settings;
 }
 
@@ -104,17 +104,18 @@ async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<boole
   return true;
 }
 
-function createStatusSetting(card: CardRecord, blockIndex: number): HTMLElement {
+function createStatusSetting(card: CardRecord): HTMLElement {
+  const cardId = card.id ?? "";
   const picker = createProjectStatusPicker(card.projectMeta?.status ?? "active", async (next, previous) => {
     const shownCard = picker.closest<HTMLElement>(".project-card");
     if (shownCard) shownCard.dataset.projectStatus = next;
     try {
-      await saveCardProjectStatus(blockIndex, next);
+      await saveCardProjectStatus(cardId, next);
     } catch (error) {
       if (shownCard) shownCard.dataset.projectStatus = previous;
       throw error;
     }
-    flashCard(blockIndex);
+    flashCard(cardId);
   });
   return element(
     "div",
@@ -124,20 +125,20 @@ function createStatusSetting(card: CardRecord, blockIndex: number): HTMLElement 
   );
 }
 
-async function saveCardProjectStatus(blockIndex: number, status: ProjectStatus): Promise<void> {
+async function saveCardProjectStatus(cardId: string, status: ProjectStatus): Promise<void> {
   await saveAndRender(
     `Статус проекта: ${getProjectStatusConfig(status).label}`,
     (draft) => {
-      const card = getActiveWorkspaceBlock(blockIndex, draft);
-      if (card?.kind === "project") card.projectMeta = { ...card.projectMeta, status };
+      const card = demand(findCard(cardId, draft));
+      if (card.kind === "project") card.projectMeta = { ...card.projectMeta, status };
     },
     { undoOnFailure: true },
   );
 }
 
 /** The card has been drawn anew by now. */
-function flashCard(blockIndex: number): void {
-  const card = document.querySelector(`.project-card[data-block-index="${blockIndex}"]`);
+function flashCard(cardId: string): void {
+  const card = document.querySelector(`.project-card[data-card-id="${cardId}"]`);
   card?.classList.add("project-status-changing");
   // A card that is moved later must not flash again.
   card?.addEventListener("animationend", () => card.classList.remove("project-status-changing"), { once: true });

@@ -3,20 +3,15 @@ import { createIconButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
+import { findEditor } from "../editors.ts";
+import { isAddingLink } from "../links/add-link.ts";
 import { getLinksCountText } from "../links/link-display.ts";
 import { createLinkList } from "../links/link-list.ts";
 import { createCardNoteButton } from "../notes/note-button.ts";
-import { dashboard, isAddingLink } from "../state.ts";
+import { dashboard } from "../state.ts";
 import { createCardSwapButton } from "../swap/swap-dialog.ts";
 import { createBlockDragHandle } from "./card-drag.ts";
-import {
-  type CardField,
-  createBlockIconPicker,
-  createInlineBlockInput,
-  EDIT_LABELS,
-  isFieldEdited,
-  startInlineBlockEdit,
-} from "./card-fields.ts";
+import { EDIT_LABELS, editCardIcon, editCardTitle } from "./card-fields.ts";
 import { createCardProjectSettings } from "./card-settings.ts";
 import { createProjectStatusBadge } from "./project-status.ts";
 
@@ -32,14 +27,15 @@ export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLEl
     class: `panel card project-card ${card.kind}-kind-card project-card-${isEditMode ? "edit" : "view"}`,
     "aria-label": card.title,
     "data-block-index": blockIndex,
+    "data-card-id": card.id,
     "data-card-kind": card.kind,
     "data-project-status": isProject ? card.projectMeta?.status : null,
     "data-onboarding-id": blockIndex === 0 ? "dashboard-cards" : null,
   });
   placeChildren(block, [
     createHeader(card, blockIndex),
-    isEditMode && createCardProjectSettings(card, blockIndex),
-    isFieldEdited(blockIndex, "icon") && createBlockIconPicker(card, blockIndex),
+    isEditMode && createCardProjectSettings(card),
+    findEditor("cardIcon", card.id ?? "") ?? false,
     createLinkList(card, blockIndex, shown?.querySelector<HTMLElement>(".links")),
   ]);
   return block;
@@ -47,8 +43,9 @@ export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLEl
 
 function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
   const { isEditMode } = dashboard;
-  const isIconEdited = isFieldEdited(blockIndex, "icon");
-  const isTitleEdited = isFieldEdited(blockIndex, "title");
+  const cardId = card.id ?? "";
+  const isIconEdited = findEditor("cardIcon", cardId) !== undefined;
+  const titleEditor = findEditor("cardTitle", cardId);
   return element(
     "header",
     { class: "card-header" },
@@ -56,7 +53,7 @@ function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
       "div",
       { class: `card-icon ${isIconEdited ? "card-icon-editing" : ""}`.trim() },
       emoji(card.icon),
-      !isIconEdited && createEditButton("icon", blockIndex),
+      !isIconEdited && createEditButton(EDIT_LABELS.icon, () => editCardIcon(cardId)),
     ),
     element(
       "div",
@@ -64,10 +61,8 @@ function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
       element(
         "div",
         { class: "card-title-row" },
-        isTitleEdited
-          ? createInlineBlockInput(card, blockIndex)
-          : element("h2", { class: "card-title", title: card.title }, card.title),
-        !isTitleEdited && createEditButton("title", blockIndex),
+        titleEditor ?? element("h2", { class: "card-title", title: card.title }, card.title),
+        !titleEditor && createEditButton(EDIT_LABELS.title, () => editCardTitle(cardId)),
       ),
       element(
         "p",
@@ -81,15 +76,15 @@ function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
         "div",
         { class: "card-actions" },
         createCardNoteButton(card, blockIndex),
-        isEditMode && createCardSwapButton(blockIndex),
-        isEditMode && createBlockDragHandle(blockIndex),
+        isEditMode && createCardSwapButton(cardId),
+        isEditMode && createBlockDragHandle(cardId),
       ),
   );
 }
 
-function createEditButton(field: CardField, blockIndex: number): HTMLElement | false {
+function createEditButton(label: string, edit: () => void): HTMLElement | false {
   if (!dashboard.isEditMode || isAddingLink()) return false;
-  const button = createIconButton("✎", EDIT_LABELS[field]);
-  button.addEventListener("click", () => startInlineBlockEdit(blockIndex, field));
+  const button = createIconButton("✎", label);
+  button.addEventListener("click", edit);
   return button;
 }

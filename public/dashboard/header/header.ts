@@ -11,7 +11,7 @@ import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
 
 /** Gives the controls of the header their work; they stand in the page's markup. */
 export function setUpHeader(): void {
-  control("editModeToggle")?.addEventListener("click", toggleEditMode);
+  control("editModeToggle")?.addEventListener("click", () => void toggleEditMode());
   control("editModeCancel")?.addEventListener("mousedown", markCancelling);
   control("editModeCancel")?.addEventListener("click", () => void cancelEditMode());
   for (const button of displayModeButtons()) button.addEventListener("click", () => chooseDisplayMode(button));

@@ -3,22 +3,18 @@ import { createHandle, followHandle } from "../../ui/drag-handle.ts";
 import { element } from "../../ui/element.ts";
 import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { getActiveWorkspaceBlock } from "../document.ts";
+import { demand, findCard, findLink, getActiveWorkspaceBlocks } from "../document.ts";
+import { findEditor } from "../editors.ts";
 import { saveAndRender } from "../saving.ts";
-import { dashboard, isAddingLink } from "../state.ts";
-import { createAddLinkTrigger, createEmptyState } from "./add-link.ts";
-import { getLinkEditKey, getLinkPlace, type LinkPlace } from "./link-place.ts";
+import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";
 
-/** The handle that moves the link of its row within the card and to the others. */
-export function createDragHandle(): HTMLElement {
-  const moveBy = (cards: number, links: number) => () => {
-    const from = getLinkPlace(handle);
-    moveLinkByKey(from, { blockIndex: from.blockIndex + cards, linkIndex: from.linkIndex + links });
-  };
-  const handle = createHandle({
+/** The handle that moves a link within its card and to the others. */
+export function createDragHandle(linkKey: string): HTMLElement {
+  const moveBy = (cards: number, links: number) => () => moveLinkByKey(linkKey, cards, links);
+  return createHandle({
     glyph: "↕",
     label: "Перетащить ссылку",
-    press: dragLink,
+    press: (event, handle) => dragLink(event, handle, linkKey),
     keys: {
       ArrowUp: moveBy(0, -1),
       ArrowDown: moveBy(0, 1),
@@ -26,28 +22,29 @@ export function createDragHandle(): HTMLElement {
       ArrowRight: moveBy(1, 0),
     },
   });
-  return handle;
 }
 
 /** While it is dragged, only the row moves; the document changes with the drop. */
-function dragLink(press: PointerEvent, handle: HTMLElement): void {
-  const from = getLinkPlace(handle);
+function dragLink(press: PointerEvent, handle: HTMLElement, linkKey: string): void {
   const row = handle.closest<HTMLElement>(".link-item");
-  const home = row?.parentElement;
-  if (!row || !home || isAwaitingDeletion(from)) return;
+  if (!row || findEditor("linkDeletion", linkKey)) return;
   const editPanel = row.querySelector<HTMLElement>(".edit-link-form-panel");
-  let place = from;
+  /** Where the row was when it began to move: the arrow keys may have moved it since it was pressed. */
+  let home: { list: HTMLElement; index: number };
+  let place: typeof home;
 
-  const moveTo = (list: HTMLElement, linkIndex: number) => {
-    const blockIndex = Number(list.dataset.blockIndex);
-    if (blockIndex === place.blockIndex && linkIndex === place.linkIndex) return;
-    place = { blockIndex, linkIndex };
-    moveRow(row, list, linkIndex);
+  const moveTo = (list: HTMLElement, index: number) => {
+    if (list === place.list && index === place.index) return;
+    place = { list, index };
+    moveRow(row, list, index);
   };
 
   startDrag(press, handle, {
     distance: 5,
     begin() {
+      const list = row.parentElement as HTMLElement;
+      home = { list, index: [...list.querySelectorAll(":scope > .link-item")].indexOf(row) };
+      place = home;
       const preview = createLinkDragPreview(row);
       document.body.classList.add("link-drag-active");
       row.classList.add("dragging");
@@ -63,13 +60,13 @@ function dragLink(press: PointerEvent, handle: HTMLElement): void {
       moveTo(list, getLiveDropIndex(list, y));
     },
     end(isDropped) {
-      if (!isDropped) moveTo(home, from.linkIndex);
+      if (!isDropped) moveTo(home.list, home.index);
       document.body.classList.remove("link-drag-active");
       row.classList.remove("dragging");
       handle.setAttribute("aria-grabbed", "false");
       if (editPanel) editPanel.hidden = false;
       markDropZone(null);
-      if (place.blockIndex !== from.blockIndex || place.linkIndex !== from.linkIndex) moveLink(from, place);
+      if (place.list !== home.list || place.index !== home.index) moveLink(linkKey, cardIdOf(place.list), place.index);
     },
   });
 }
@@ -119,15 +116,14 @@ function moveRow(row: HTMLElement, list: HTMLElement, linkIndex: number): void {
 
 /** Shows in a list what belongs to one with links, or to one without. */
 function syncLiveEmptyState(list: HTMLElement): void {
-  const blockIndex = Number(list.dataset.blockIndex);
   const emptyState = list.querySelector(".block-empty-state");
   const addTrigger = list.querySelector(".link-add-trigger-wrap");
   if (list.querySelector(".link-item")) {
     emptyState?.remove();
-    if (!addTrigger && !isAddingLink()) list.append(createAddLinkTrigger(blockIndex));
+    if (!addTrigger && !isAddingLink()) list.append(createAddLinkTrigger(cardIdOf(list)));
   } else {
     addTrigger?.remove();
-    if (!emptyState) list.prepend(createEmptyState(blockIndex));
+    if (!emptyState) list.prepend(createEmptyState(cardIdOf(list)));
   }
 }
 
@@ -135,33 +131,35 @@ function getOtherRows(list: HTMLElement): HTMLElement[] {
   return [...list.querySelectorAll<HTMLElement>(":scope > .link-item:not(.dragging)")];
 }
 
-function moveLinkByKey(from: LinkPlace, to: LinkPlace): void {
-  const target = getActiveWorkspaceBlock(to.blockIndex);
-  if (!target || isAwaitingDeletion(from)) return;
-  const isSameCard = to.blockIndex === from.blockIndex;
-  if (isSameCard && !target.links[to.linkIndex]) return;
-  const linkIndex = Math.min(to.linkIndex, target.links.length);
-  moveLink(from, { ...to, linkIndex }, `: карточка ${to.blockIndex + 1}, место ${linkIndex + 1}`);
-  followHandle(`.links[data-block-index="${to.blockIndex}"] > [data-link-index="${linkIndex}"]`);
+function cardIdOf(list: HTMLElement): string {
+  return list.closest<HTMLElement>(".project-card")?.dataset.cardId ?? "";
+}
+
+function moveLinkByKey(linkKey: string, cards: number, links: number): void {
+  const place = findLink(linkKey);
+  const shown = getActiveWorkspaceBlocks();
+  if (!place || findEditor("linkDeletion", linkKey)) return;
+  const from = shown.indexOf(place.card);
+  const target = shown[from + cards];
+  if (!target) return;
+  if (links !== 0 && !target.links[place.index + links]) return;
+  const linkIndex = Math.min(place.index + links, target.links.length);
+  moveLink(linkKey, target.id ?? "", linkIndex, `: карточка ${from + cards + 1}, место ${linkIndex + 1}`);
+  followHandle(`.links[data-block-index="${from + cards}"] > [data-link-index="${linkIndex}"]`);
 }
 
 /** `place` goes with the message, for those who don't see the link move. */
-function moveLink(from: LinkPlace, to: LinkPlace, place = ""): void {
-  dashboard.activeEditLinkKey = null;
-  dashboard.pendingDeleteLinkKey = null;
+function moveLink(linkKey: string, cardId: string, linkIndex: number, place = ""): void {
   saveAndRender(
     `Ссылка перемещена${place}`,
     (draft) => {
-      const [link] = getActiveWorkspaceBlock(from.blockIndex, draft)?.links.splice(from.linkIndex, 1) ?? [];
-      if (link) getActiveWorkspaceBlock(to.blockIndex, draft)?.links.splice(to.linkIndex, 0, link);
+      const { card, index, link } = demand(findLink(linkKey, draft));
+      card.links.splice(index, 1);
+      demand(findCard(cardId, draft)).links.splice(linkIndex, 0, link);
     },
     { drawFirst: true, undoOnFailure: true },
   ).catch((error) => {
     console.error(error);
     showErrorNotification(error, "Не удалось сохранить новый порядок ссылок.");
   });
-}
-
-function isAwaitingDeletion({ blockIndex, linkIndex }: LinkPlace): boolean {
-  return dashboard.pendingDeleteLinkKey === getLinkEditKey(blockIndex, linkIndex);
 }

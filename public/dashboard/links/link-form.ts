@@ -2,8 +2,9 @@ import type { LinkRecord } from "../../../model/dashboard.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { createButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { focusField, listenForEnd } from "../../ui/fields.ts";
+import { listenForEnd } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
+import { showErrorNotification } from "../../ui/notifications.ts";
 import { connectAutoLinkLabel, connectTypeHints, createLinkFormField } from "./link-form-fields.ts";
 import { createLinkFormPreview } from "./link-preview.ts";
 import { createLinkTypePicker, readType } from "./link-type-picker.ts";
@@ -41,8 +42,8 @@ const TEXTS = {
   },
 };
 
-/** The form for a new link and for one that exists. */
-export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: LinkFormOptions): HTMLFormElement {
+/** The form for a new link and for one that exists, with the field that is typed into first. */
+export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: LinkFormOptions) {
   const texts = TEXTS[mode];
   const { typeSelect, valueInput, labelInput, fields } = createFields(initialLink);
   const message = createMessage([valueInput, labelInput]);
@@ -51,6 +52,12 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
   saveButton.type = "submit";
   let isSaving = false;
 
+  /** What is typed while the link is being saved would go with the form. */
+  function setSaving(value: boolean): void {
+    isSaving = value;
+    for (const input of [valueInput, labelInput]) input.readOnly = isSaving;
+    updateSaveButton();
+  }
   function updateSaveButton(): void {
     saveButton.replaceChildren(...(isSaving ? ["Сохраняю..."] : [icon(texts.saveGlyph), texts.save]));
     saveButton.disabled = isSaving || valueInput.value.trim() === "";
@@ -70,17 +77,17 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
     }
     // A disabled button would lose the focus.
     if (document.activeElement === saveButton) valueInput.focus();
-    isSaving = true;
-    updateSaveButton();
+    setSaving(true);
     message.show("i", "Сохраняю изменения...");
     try {
       await onSave({ label, type, value });
     } catch (error) {
       console.error(error);
-      isSaving = false;
-      updateSaveButton();
+      setSaving(false);
       message.show("!", getErrorMessage(error, texts.failure));
-      if (document.activeElement === document.body) valueInput.focus();
+      if (!form.isConnected)
+        showErrorNotification(error, texts.failure, texts.failure); // another workspace is shown
+      else if (document.activeElement === document.body) valueInput.focus();
     }
   }
 
@@ -90,9 +97,6 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
   valueInput.addEventListener("input", updateSaveButton);
   cancelButton.addEventListener("click", onCancel);
   updateSaveButton();
-  // The whole form is scrolled into view, which a scroll to its input would disturb.
-  focusField(initialLink.value === "" ? valueInput : labelInput, { preventScroll: true });
-
   const form = element(
     "form",
     { class: `panel panel-raised link-form-panel ${texts.className}`, "data-successor": texts.successor },
@@ -110,7 +114,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
     event.preventDefault();
     void submit();
   });
-  return form;
+  return { element: form, firstField: initialLink.value === "" ? valueInput : labelInput };
 }
 
 function createFields({ label, type, value }: LinkRecord) {

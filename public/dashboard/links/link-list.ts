@@ -1,41 +1,39 @@
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import { dashboard, isAddingLink } from "../state.ts";
-import { createAddLinkTrigger, createEmptyState } from "./add-link.ts";
-import { getLinkEditKey } from "./link-place.ts";
+import { describeEditors, findEditor } from "../editors.ts";
+import { dashboard } from "../state.ts";
+import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";
+import { getLinkKey } from "./link-keys.ts";
 import { createLinkRow } from "./link-row.ts";
-import { createAddLinkPanel } from "./open-link-forms.ts";
 
 /** A card's links. A list that is shown already stays where it is, with every row that has not changed. */
 export function createLinkList(card: CardRecord, blockIndex: number, shown?: HTMLElement | null): HTMLElement {
   const { isEditMode } = dashboard;
+  const cardId = card.id ?? "";
   const hasLinks = card.links.length > 0;
   const list = shown ?? element("div");
   setAttributes(list, { class: isEditMode ? "links links-drop-zone" : "links", "data-block-index": blockIndex });
   placeChildren(list, [
-    !hasLinks && createEmptyState(blockIndex),
+    !hasLinks && createEmptyState(cardId),
     ...createLinkRows(card, blockIndex, list),
-    isEditMode && dashboard.activeAddBlockIndex === blockIndex && createAddLinkPanel(blockIndex),
-    isEditMode && hasLinks && !isAddingLink() && createAddLinkTrigger(blockIndex),
+    findEditor("newLink", cardId) ?? false,
+    isEditMode && hasLinks && !isAddingLink() && createAddLinkTrigger(cardId),
   ]);
   return list;
 }
 
-/** What each row shows; a form or question under a link belongs to its place. */
+/** What each row shows. */
 const rowData = new WeakMap<Element, string>();
 
 /** A link that has only moved keeps its row, which a drag has left in the list already. */
 function createLinkRows({ links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
-  const { isEditMode, activeEditLinkKey, pendingDeleteLinkKey, faviconCacheBust } = dashboard;
-  const shownRows = [...list.children] as HTMLElement[];
+  const { isEditMode, faviconCacheBust } = dashboard;
+  const shownRows = new Map(Array.from(list.children, (row) => [rowData.get(row), row as HTMLElement]));
   return links.map((link, linkIndex) => {
-    const key = getLinkEditKey(blockIndex, linkIndex);
-    const openKeys = [activeEditLinkKey, pendingDeleteLinkKey].map((openKey) => openKey === key && key);
-    const data = JSON.stringify([link, openKeys, isEditMode, faviconCacheBust]);
-    const shownIndex = shownRows.findIndex((row) => rowData.get(row) === data);
-    const [shown] = shownIndex < 0 ? [] : shownRows.splice(shownIndex, 1);
-    const row = shown ?? createLinkRow(link, blockIndex, linkIndex);
+    const linkKey = getLinkKey(link);
+    const data = JSON.stringify([linkKey, link, describeEditors([linkKey]), isEditMode, faviconCacheBust]);
+    const row = shownRows.get(data) ?? createLinkRow(link);
     setAttributes(row, { "data-block-index": blockIndex, "data-link-index": linkIndex, "data-row": linkIndex });
     rowData.set(row, data);
     return row;

@@ -1,12 +1,8 @@
+import { findLink } from "../document.ts";
 import { dashboard } from "../state.ts";
 
-export function requestScrollToLink(blockIndex: number, linkIndex: number): void {
-  dashboard.scrollAfterRender = { type: "link", blockIndex, linkIndex };
-}
-
-export function requestScrollToBlockBottom(blockIndex: number): void {
-  dashboard.scrollAfterRender = { type: "bottom", blockIndex };
-}
+/** A link by its key, or the end of a card's list. */
+export type ScrollRequest = { linkKey: string } | { cardId: string };
 
 /** Brings into view what the last action asked for, now that the cards are drawn. */
 export function applyScrollAfterRender(): void {
@@ -14,15 +10,22 @@ export function applyScrollAfterRender(): void {
   if (!request) return;
   dashboard.scrollAfterRender = null;
   setTimeout(() => {
-    const links = document.querySelector(`.links[data-block-index="${request.blockIndex}"]`);
-    const target = request.type === "bottom" ? links?.lastElementChild : findLink(links, request.linkIndex);
-    const isStill = request.type === "bottom" || matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const isEnd = "cardId" in request;
+    const target = isEnd ? findLinkList(request.cardId)?.lastElementChild : findRowOrForm(request.linkKey);
+    const isStill = isEnd || matchMedia("(prefers-reduced-motion: reduce)").matches;
     target?.scrollIntoView({ block: "nearest", behavior: isStill ? "auto" : "smooth" });
   });
 }
 
+/** The list of a card that is on the screen. */
+export function findLinkList(cardId: string): HTMLElement | null {
+  return document.querySelector(`.project-card[data-card-id="${CSS.escape(cardId)}"] .links`);
+}
+
 /** In a low window there is no room for a link and its form together, and the form ends with the button that saves. */
-function findLink(links: Element | null, linkIndex: number): Element | null | undefined {
-  const row = links?.querySelector(`.link-item[data-link-index="${linkIndex}"]`);
+function findRowOrForm(linkKey: string): Element | null | undefined {
+  const place = findLink(linkKey);
+  const list = place && findLinkList(place.card.id ?? "");
+  const row = list?.querySelector(`.link-item[data-link-index="${place?.index}"]`);
   return row?.querySelector(".edit-link-form-panel") ?? row;
 }

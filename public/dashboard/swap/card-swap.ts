@@ -1,15 +1,8 @@
 import type { DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
 import { showNotification } from "../../ui/notifications.ts";
-import { findWorkspace } from "../document.ts";
+import { findCardPlace } from "../document.ts";
 import { saveAndRender } from "../saving.ts";
-import { closeCardEditors, dashboard } from "../state.ts";
-
-export interface CardSwap {
-  sourceWorkspaceId: string;
-  sourceBlockIndex: number;
-  targetWorkspaceId: string;
-  targetBlockIndex: number;
-}
+import { dashboard } from "../state.ts";
 
 /** The workspaces with whose cards one of this workspace can change places. */
 export function getCardSwapTargetWorkspaces(sourceWorkspaceId: string | undefined): WorkspaceRecord[] {
@@ -18,33 +11,30 @@ export function getCardSwapTargetWorkspaces(sourceWorkspaceId: string | undefine
 }
 
 /** Lets two cards of different workspaces change places, whole as they are. */
-export async function swapCardsBetweenWorkspaces(swap: CardSwap): Promise<void> {
-  const { source, target, sourceCard, targetCard } = findCards(swap, dashboard.currentConfig);
-  closeCardEditors();
+export async function swapCardsBetweenWorkspaces(sourceCardId: string, targetCardId: string): Promise<void> {
+  const { source, target } = findCards(sourceCardId, targetCardId, dashboard.currentConfig);
   await saveAndRender(
     "Карточки обменяны",
     (draft) => {
-      const found = findCards(swap, draft);
-      found.source.blocks[swap.sourceBlockIndex] = found.targetCard;
-      found.target.blocks[swap.targetBlockIndex] = found.sourceCard;
+      const found = findCards(sourceCardId, targetCardId, draft);
+      found.source.workspace.blocks[found.source.index] = found.target.card;
+      found.target.workspace.blocks[found.target.index] = found.source.card;
     },
     { drawFirst: true, undoOnFailure: true },
   );
   showNotification({
     type: "success",
     title: "Карточки обменяны",
-    message: `«${sourceCard.title}» теперь в «${target.title}», а «${targetCard.title}» — в «${source.title}».`,
+    message: `«${source.card.title}» теперь в «${target.workspace.title}», а «${target.card.title}» — в «${source.workspace.title}».`,
   });
 }
 
-function findCards(swap: CardSwap, config: DashboardConfig | null) {
-  const source = findWorkspace(swap.sourceWorkspaceId, config);
-  const target = findWorkspace(swap.targetWorkspaceId, config);
-  if (!source || !target || source.archived || target.archived) {
+function findCards(sourceCardId: string, targetCardId: string, config: DashboardConfig | null) {
+  const source = findCardPlace(sourceCardId, config);
+  const target = findCardPlace(targetCardId, config);
+  if (!source || !target) throw new Error("Не удалось найти выбранную карточку.");
+  if (source.workspace.archived || target.workspace.archived) {
     throw new Error("Один из workspace больше недоступен.");
   }
-  const sourceCard = source.blocks[swap.sourceBlockIndex];
-  const targetCard = target.blocks[swap.targetBlockIndex];
-  if (!sourceCard || !targetCard) throw new Error("Не удалось найти выбранную карточку.");
-  return { source, target, sourceCard, targetCard };
+  return { source, target };
 }

@@ -6,26 +6,26 @@ import { keepPlace } from "../../ui/keep-place.ts";
 import { openModal } from "../../ui/modal.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { closeQuestion } from "../../ui/question.ts";
-import { findWorkspace, getActiveWorkspace } from "../document.ts";
+import { findCardPlace, getActiveWorkspace } from "../document.ts";
 import { dashboard } from "../state.ts";
 import { getCardSwapTargetWorkspaces, swapCardsBetweenWorkspaces } from "./card-swap.ts";
 import { createSwapPanels } from "./swap-panels.ts";
 
 /** The button of a card that opens the dialog; without another workspace there is nothing to swap with. */
-export function createCardSwapButton(blockIndex: number): HTMLButtonElement {
+export function createCardSwapButton(cardId: string): HTMLButtonElement {
   const button = createIconButton("⇄", "Обменять карточку с другим workspace", "card-swap-button");
   button.setAttribute("aria-haspopup", "dialog");
   if (getCardSwapTargetWorkspaces(getActiveWorkspace()?.id).length === 0) {
     lockButton(button, "Создай или восстанови другой workspace для обмена");
     button.setAttribute("aria-label", "Обмен недоступен: нужен ещё один workspace");
   }
-  button.addEventListener("click", () => showCardSwapDialog(blockIndex));
+  button.addEventListener("click", () => showCardSwapDialog(cardId));
   return button;
 }
 
-function showCardSwapDialog(blockIndex: number): void {
-  const workspace = getActiveWorkspace();
-  if (!workspace?.blocks[blockIndex]) {
+function showCardSwapDialog(cardId: string): void {
+  const workspace = findCardPlace(cardId)?.workspace;
+  if (!workspace) {
     const message = "Обнови страницу и повтори действие.";
     showNotification({ type: "error", title: "Карточка недоступна", message });
   } else if (getCardSwapTargetWorkspaces(workspace.id).length === 0) {
@@ -33,14 +33,14 @@ function showCardSwapDialog(blockIndex: number): void {
     showNotification({ type: "warning", title: "Нет другого workspace", message });
   } else {
     closeQuestion();
-    dashboard.activeCardSwapDialogClose?.();
-    openSwapDialog(workspace.id, blockIndex);
+    dashboard.closeCardSwap?.();
+    openSwapDialog(cardId);
   }
 }
 
-function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): void {
+function openSwapDialog(sourceCardId: string): void {
   let targetWorkspaceId: string | null = null;
-  let targetBlockIndex: number | null = null;
+  let targetCardId: string | null = null;
   let isSaving = false;
 
   const closeButton = createIconButton("×", "Закрыть");
@@ -63,29 +63,29 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
 
   /** Shows the cards as they are in the document now: after a failed save it may be another one. */
   function draw(): void {
-    const source = findWorkspace(sourceWorkspaceId);
-    const sourceCard = source?.blocks[sourceBlockIndex];
-    if (!source || !sourceCard) {
+    const source = findCardPlace(sourceCardId);
+    if (!source) {
       close(); // another tab has deleted the workspace
       return;
     }
-    const targets = getCardSwapTargetWorkspaces(sourceWorkspaceId);
+    const targets = getCardSwapTargetWorkspaces(source.workspace.id);
     const target = targets.find((workspace) => workspace.id === targetWorkspaceId);
-    if (!target) targetBlockIndex = null;
+    const targetCard = target?.blocks.find((card) => card.id === targetCardId);
+    if (!targetCard) targetCardId = null;
     const panels = createSwapPanels({
-      source,
-      sourceCard,
+      source: source.workspace,
+      sourceCard: source.card,
       targets,
       target,
-      targetBlockIndex,
+      targetCard,
       chooseWorkspace(workspace) {
         targetWorkspaceId = workspace.id;
-        targetBlockIndex = null;
+        targetCardId = null;
         draw();
         content.querySelector(".swap-options")?.scrollIntoView({ block: "nearest" }); // below many workspaces
       },
-      chooseCard(index) {
-        targetBlockIndex = index;
+      chooseCard(card) {
+        targetCardId = card.id ?? null;
         draw();
       },
     });
@@ -99,27 +99,27 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
     isSaving = value;
     dialog.classList.toggle("is-saving", isSaving);
     for (const button of dialog.querySelectorAll("button")) button.disabled = isSaving;
-    confirmButton.disabled = isSaving || targetBlockIndex === null;
+    confirmButton.disabled = isSaving || targetCardId === null;
     confirmButton.replaceChildren(...(isSaving ? ["Обмениваю..."] : [icon("⇄"), "Обменять карточки"]));
   }
 
   async function confirm(): Promise<void> {
-    if (isSaving || targetWorkspaceId === null || targetBlockIndex === null) return;
+    if (isSaving || targetCardId === null) return;
     setSaving(true);
     try {
-      await swapCardsBetweenWorkspaces({ sourceWorkspaceId, sourceBlockIndex, targetWorkspaceId, targetBlockIndex });
+      await swapCardsBetweenWorkspaces(sourceCardId, targetCardId);
       close();
     } catch (error) {
       console.error(error);
       showErrorNotification(error, "Не удалось обменять карточки.");
-      dashboard.activeCardSwapDialogClose = dismiss;
+      dashboard.closeCardSwap = dismiss;
       draw();
       confirmButton.focus();
     }
   }
 
   function close(): void {
-    dashboard.activeCardSwapDialogClose = null;
+    dashboard.closeCardSwap = null;
     closeModal();
   }
   function dismiss(): void {
@@ -130,12 +130,16 @@ function openSwapDialog(sourceWorkspaceId: string, sourceBlockIndex: number): vo
   cancelButton.addEventListener("click", dismiss);
   confirmButton.addEventListener("click", () => void confirm());
   draw();
-  dashboard.activeCardSwapDialogClose = dismiss;
+  dashboard.closeCardSwap = dismiss;
   const closeModal = openModal({
     dialog,
     initialFocus: closeButton,
     onDismiss: dismiss,
-    returnFocus: () =>
-      document.querySelector<HTMLElement>(`#grid > [data-block-index="${sourceBlockIndex}"] .card-swap-button`),
+    // After the exchange the other card stands here.
+    returnFocus: () => findSwapButton(sourceCardId) ?? findSwapButton(targetCardId),
   });
+}
+
+function findSwapButton(cardId: string | null): HTMLElement | null {
+  return document.querySelector(`#grid > [data-card-id="${cardId}"] .card-swap-button`);
 }

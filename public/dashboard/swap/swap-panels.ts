@@ -9,9 +9,9 @@ export interface SwapView {
   sourceCard: CardRecord;
   targets: WorkspaceRecord[];
   target: WorkspaceRecord | undefined;
-  targetBlockIndex: number | null;
+  targetCard: CardRecord | undefined;
   chooseWorkspace(workspace: WorkspaceRecord): void;
-  chooseCard(blockIndex: number): void;
+  chooseCard(card: CardRecord): void;
 }
 
 /** The content of the swap dialog: the card, what it may change places with, and what comes of it. */
@@ -53,20 +53,19 @@ function renderWorkspaceButtons({ targets, target, chooseWorkspace }: SwapView):
   return element("div", { class: "workspace-list", role: "group", "aria-label": "Выбор workspace" }, ...buttons);
 }
 
-function renderTargetCards({ target, targetBlockIndex, chooseCard }: SwapView): HTMLElement {
+function renderTargetCards({ target, targetCard, chooseCard }: SwapView): HTMLElement {
   const options = target?.blocks.map((card, blockIndex) => {
     // The mark is always there, so that the button's words stay the same; only the chosen one shows it.
     const button = createButton("swap-option", String(blockIndex + 1), createCardSwapSummary(card), icon("✓"));
-    button.setAttribute("aria-pressed", String(blockIndex === targetBlockIndex));
-    button.addEventListener("click", () => chooseCard(blockIndex));
+    button.setAttribute("aria-pressed", String(card === targetCard));
+    button.addEventListener("click", () => chooseCard(card));
     return button;
   });
   const hint = element("p", { class: "swap-hint" }, "Сначала выбери workspace.");
   return element("div", { class: "swap-options" }, ...(options ?? [hint]));
 }
 
-function renderPreview({ source, sourceCard, target, targetBlockIndex }: SwapView): HTMLElement {
-  const targetCard = targetBlockIndex === null ? undefined : target?.blocks[targetBlockIndex];
+function renderPreview({ source, sourceCard, target, targetCard }: SwapView): HTMLElement {
   const sourceCaption = target ? `Перейдёт в «${target.title}»` : "Выбери целевой workspace";
   const panel = createPanel(
     "Предпросмотр",

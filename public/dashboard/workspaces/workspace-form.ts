@@ -1,9 +1,8 @@
 import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { focusField, listenForEnd } from "../../ui/fields.ts";
+import { listenForEnd } from "../../ui/fields.ts";
 import { emoji } from "../../ui/icons.ts";
 import { createIconPicker } from "../icon-picker.ts";
-import { reopenAfterConflict } from "../reopen-field.ts";
 
 const DEFAULT_ICON = "🌙";
 const TITLE_PLACEHOLDER = "Название workspace";
@@ -14,17 +13,16 @@ export interface WorkspaceFormOptions {
   icon: string;
   iconLabel: string;
   saveLabel: string;
-  isPickerOpen: boolean;
-  onPickerToggled?(isOpen: boolean): void;
   /** Whether Escape in the title closes an open picker alone, or everything. */
   escapeClosesPickerFirst: boolean;
+  /** Ends without a failure, whatever comes of it: an open form can be sent once more. */
   save(title: string, icon: string): Promise<void>;
   cancel(): void;
 }
 
 /** The fields and buttons by which a workspace is made or changed, to stand in a row. */
 export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[] {
-  // Hidden, but a field: like a typed title, a chosen icon outlives a redraw.
+  // Hidden, but a field: a chosen icon counts as typed.
   const icon = element("input", { value: options.icon || DEFAULT_ICON, placeholder: ICON_PLACEHOLDER, hidden: true });
   const title = element("input", {
     class: "input",
@@ -46,19 +44,13 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
     if (options.escapeClosesPickerFirst && isPickerOpen()) togglePicker(false);
     else options.cancel();
   });
-  showPicker(options.isPickerOpen);
-  focusField(title);
+  togglePicker(false);
 
   function isPickerOpen(): boolean {
     return pickerPlace.hasChildNodes();
   }
 
   function togglePicker(isOpen: boolean): void {
-    options.onPickerToggled?.(isOpen);
-    showPicker(isOpen);
-  }
-
-  function showPicker(isOpen: boolean): void {
     iconButton.ariaExpanded = String(isOpen);
     pickerPlace.replaceChildren(...(isOpen ? [createWorkspaceIconPicker()] : []));
   }
@@ -86,14 +78,11 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
     // Not `disabled`, which would take the focus away.
     if (saveButton.ariaDisabled === "true") return;
     saveButton.ariaDisabled = "true";
+    title.readOnly = true; // what is typed meanwhile would go with the form
     await options.save(title.value, icon.value);
+    title.readOnly = false;
     saveButton.ariaDisabled = null;
   }
 
   return [iconButton, icon, title, saveButton, cancelButton, pickerPlace];
-}
-
-/** Brings back a form that another tab's version has closed. `open` answers false when its workspace is gone. */
-export function reopenWorkspaceForm(error: unknown, title: string, icon: string, open: () => boolean): void {
-  reopenAfterConflict(error, { name: title, typed: { [TITLE_PLACEHOLDER]: title, [ICON_PLACEHOLDER]: icon }, open });
 }

@@ -6,44 +6,40 @@ import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { getArchivedWorkspaces } from "../document.ts";
+import { closeEditor, openEditor } from "../editors.ts";
 import { getLinksCountText } from "../links/link-display.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
-import { createWorkspaceForm, reopenWorkspaceForm } from "./workspace-form.ts";
-import { ADD_WORKSPACE_LABEL } from "./workspace-switcher.ts";
+import { createWorkspaceForm } from "./workspace-form.ts";
 import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
 
-export function createWorkspaceAddPanel(): HTMLElement {
+export function openWorkspaceAddPanel(): void {
   const form = createWorkspaceForm({
     title: "",
     icon: "",
     iconLabel: "Выбрать иконку нового workspace",
     saveLabel: "Создать workspace",
-    isPickerOpen: false,
     escapeClosesPickerFirst: true,
     async save(title, icon) {
       try {
         await createWorkspace(title, icon);
         focusAddButton();
       } catch (error) {
-        reopenWorkspaceForm(error, title, icon, () => {
-          dashboard.isWorkspaceAddOpen = true;
-          return true;
-        });
         showErrorNotification(error, "Не удалось создать workspace.");
       }
     },
     cancel() {
-      dashboard.isWorkspaceAddOpen = false;
+      closeEditor("newWorkspace", "");
       render();
       focusAddButton();
     },
   });
-  return createPanel(
+  const panel = createPanel(
     "Новый рабочий экран",
     "Создаст ещё один экран с тремя пустыми карточками.",
     element("div", { class: "settings-panel-form" }, ...form),
   );
+  openEditor({ kind: "newWorkspace", ownerId: "", element: panel });
 }
 
 export function createArchivedWorkspacesPanel(): HTMLElement {
@@ -95,6 +91,9 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
     deleteButton,
   );
 }
+
+/** On the button that opens the panel; the focus returns to it. */
+export const ADD_WORKSPACE_LABEL = "Добавить workspace";
 
 function focusAddButton(): void {
   document.querySelector<HTMLElement>(`[aria-label="${ADD_WORKSPACE_LABEL}"]`)?.focus();

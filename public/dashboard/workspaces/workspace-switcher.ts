@@ -3,13 +3,15 @@ import { createButton, createIconButton, labelButton, setPressed } from "../../u
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
+import { ChangedElsewhereError } from "../as-seen.ts";
 import { getActiveWorkspace } from "../document.ts";
+import { closeEditor, findEditor, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
-import { closeCardEditors, dashboard } from "../state.ts";
-import { createWorkspaceForm, reopenWorkspaceForm } from "./workspace-form.ts";
-import { archiveWorkspace, saveWorkspaceMeta, switchActiveWorkspace } from "./workspaces.ts";
+import { dashboard } from "../state.ts";
+import { createWorkspaceForm } from "./workspace-form.ts";
+import { ADD_WORKSPACE_LABEL, openWorkspaceAddPanel } from "./workspace-panels.ts";
+import { archiveWorkspace, saveWorkspaceMeta, showWorkspace } from "./workspaces.ts";
 
-export const ADD_WORKSPACE_LABEL = "Добавить workspace";
 const EDIT_LABEL = "Редактировать текущий workspace";
 
 /** The workspaces to choose from and, in edit mode, the tools of the current one. */
@@ -37,9 +39,9 @@ export function createWorkspaceSwitcher(): HTMLElement {
 }
 
 function createCurrentWorkspace(workspace: WorkspaceRecord | undefined): HTMLElement[] {
-  const { isEditMode, activeWorkspaceEditId } = dashboard;
-  if (isEditMode && workspace && activeWorkspaceEditId === workspace.id)
-    return [createInlineWorkspaceEditor(workspace)];
+  const { isEditMode } = dashboard;
+  const editor = workspace && findEditor("workspace", workspace.id);
+  if (editor) return [editor];
 
   const name = element(
     "span",
@@ -51,18 +53,17 @@ function createCurrentWorkspace(workspace: WorkspaceRecord | undefined): HTMLEle
   return isEditMode && workspace ? [name, createEditButton(workspace), createArchiveButton(workspace)] : [name];
 }
 
-function createSwitchButton({ id, title, icon }: WorkspaceRecord): HTMLElement {
+function createSwitchButton(workspace: WorkspaceRecord): HTMLElement {
+  const { id, title, icon } = workspace;
   const button = createButton(
     "workspace-button",
     emoji(icon),
     element("span", { class: "workspace-button-title" }, title),
   );
   labelButton(button, `Открыть workspace: ${title}`);
-  setPressed(button, id === dashboard.currentConfig?.activeWorkspaceId);
+  setPressed(button, id === getActiveWorkspace()?.id);
   button.dataset.workspaceId = id;
-  button.addEventListener("click", () => {
-    switchActiveWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось переключить workspace."));
-  });
+  button.addEventListener("click", () => showWorkspace(workspace));
   return button;
 }
 
@@ -71,8 +72,11 @@ function createAddButton(): HTMLElement {
   labelButton(button, ADD_WORKSPACE_LABEL);
   button.disabled = dashboard.isChangingWorkspaces;
   button.addEventListener("click", () => {
-    closeOtherEditors();
-    dashboard.isWorkspaceAddOpen = !dashboard.isWorkspaceAddOpen;
+    if (!findEditor("newWorkspace", "")) {
+      openWorkspaceAddPanel();
+      return;
+    }
+    closeEditor("newWorkspace", "");
     render();
   });
   return button;
@@ -80,12 +84,7 @@ function createAddButton(): HTMLElement {
 
 function createEditButton(workspace: WorkspaceRecord): HTMLElement {
   const button = createIconButton("✎", EDIT_LABEL);
-  button.addEventListener("click", () => {
-    closeOtherEditors();
-    dashboard.isWorkspaceAddOpen = false;
-    dashboard.activeWorkspaceEditId = workspace.id;
-    render();
-  });
+  button.addEventListener("click", () => editWorkspace(workspace));
   return button;
 }
 
@@ -101,47 +100,30 @@ function createArchiveButton(workspace: WorkspaceRecord): HTMLElement {
   return button;
 }
 
-function createInlineWorkspaceEditor({ id, title, icon }: WorkspaceRecord): HTMLElement {
-  const editor = element(
-    "div",
-    { class: "workspace-editor", "data-successor": EDIT_LABEL },
-    ...createWorkspaceForm({
-      title,
-      icon,
-      iconLabel: "Выбрать иконку workspace",
-      saveLabel: "Сохранить workspace",
-      isPickerOpen: dashboard.activeWorkspaceIconPickerId === id,
-      onPickerToggled(isOpen) {
-        dashboard.activeWorkspaceIconPickerId = isOpen ? id : null;
-      },
-      escapeClosesPickerFirst: false,
-      async save(newTitle, newIcon) {
-        try {
-          await saveWorkspaceMeta(id, newTitle, newIcon);
-        } catch (error) {
-          // What has been typed still stands there, to be saved once more.
-          if (editor.isConnected) dashboard.activeWorkspaceEditId = id;
-          else reopenWorkspaceForm(error, newTitle, newIcon, () => openEditor(id));
-          showErrorNotification(error, "Не удалось сохранить workspace.");
-        }
-      },
-      cancel() {
-        dashboard.activeWorkspaceEditId = null;
-        dashboard.activeWorkspaceIconPickerId = null;
-        render();
-      },
-    }),
-  );
-  return editor;
-}
-
-function openEditor(workspaceId: string): boolean {
-  if (getActiveWorkspace()?.id !== workspaceId) return false;
-  dashboard.activeWorkspaceEditId = workspaceId;
-  return true;
-}
-
-function closeOtherEditors(): void {
-  closeCardEditors();
-  dashboard.isAppTitleEditing = false;
+function editWorkspace({ id, title, icon }: WorkspaceRecord): void {
+  let seen = { title, icon };
+  const close = () => {
+    closeEditor("workspace", id);
+    render();
+  };
+  const form = createWorkspaceForm({
+    title,
+    icon,
+    iconLabel: "Выбрать иконку workspace",
+    saveLabel: "Сохранить workspace",
+    escapeClosesPickerFirst: false,
+    async save(newTitle, newIcon) {
+      try {
+        await saveWorkspaceMeta(id, seen, newTitle, newIcon);
+        close();
+      } catch (error) {
+        // What has been typed still stands there, to be saved once more.
+        if (error instanceof ChangedElsewhereError) seen = error.current;
+        showErrorNotification(error, "Не удалось сохранить workspace.");
+      }
+    },
+    cancel: close,
+  });
+  const editor = element("div", { class: "workspace-editor", "data-successor": EDIT_LABEL }, ...form);
+  openEditor({ kind: "workspace", ownerId: id, element: editor });
 }

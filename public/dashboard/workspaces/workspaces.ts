@@ -1,29 +1,37 @@
+import { errorCode } from "../../../model/coded-error.ts";
 import type { DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
 import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
 import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../model/workspace-ids.ts";
 import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
 import { showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { findWorkspace, workspaceContainsProjectCards } from "../document.ts";
+import { assertAsSeen } from "../as-seen.ts";
+import { demand, findWorkspace, getActiveWorkspace, workspaceContainsProjectCards } from "../document.ts";
+import { closeEditor, closeUntouchedEditors } from "../editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
 import { type SaveOptions, saveAndRender } from "../saving.ts";
-import { dashboard, resetEditingState } from "../state.ts";
+import { dashboard } from "../state.ts";
 
-export async function switchActiveWorkspace(workspaceId: string): Promise<void> {
-  const config = dashboard.currentConfig;
-  const workspace = findWorkspace(workspaceId);
-  if (!config || !workspace || workspace.archived === true || config.activeWorkspaceId === workspaceId) return;
-
-  resetEditingState();
+/** Every window has its own place, and whatever can't be saved, every workspace can be looked at. */
+export function showWorkspace({ id, title }: WorkspaceRecord): void {
+  if (getActiveWorkspace()?.id === id) return;
+  closeUntouchedEditors();
+  dashboard.shownWorkspaceId = id;
   dashboard.scrollAfterRender = null;
-  await saveAndRender(
-    `Workspace: ${workspace.title}`,
-    (draft) => {
-      draft.activeWorkspaceId = workspaceId;
-    },
-    { undoOnFailure: true, drawFirst: true },
-  );
+  render();
+  const remember = () =>
+    saveAndRender(
+      `Workspace: ${title}`,
+      (draft) => {
+        draft.activeWorkspaceId = id; // for the next start
+      },
+      { undoOnFailure: true },
+    );
+  remember()
+    // A newer document from another window is no reason to forget the place.
+    .catch((error) => (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT" ? remember() : undefined))
+    .catch((error) => console.warn(error));
 }
 
 export async function createWorkspace(title: string, icon: string): Promise<void> {
@@ -43,7 +51,9 @@ export async function createWorkspace(title: string, icon: string): Promise<void
     draft.workspaces.push(workspace);
     draft.activeWorkspaceId = workspace.id;
   });
-  resetEditingState();
+  // Only now: until its cards have their identifiers, nothing could be changed there.
+  dashboard.shownWorkspaceId = workspace.id;
+  closeEditor("newWorkspace", "");
   render();
 }
 
@@ -74,7 +84,6 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   });
   if (!isConfirmed) return;
 
-  resetEditingState();
   await changeWorkspaces(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true), {
     drawFirst: true,
   });
@@ -89,7 +98,7 @@ export async function restoreArchivedWorkspace(workspaceId: string): Promise<voi
   const workspace = findWorkspace(workspaceId);
   if (workspace?.archived !== true || dashboard.isChangingWorkspaces) return;
 
-  resetEditingState();
+  dashboard.shownWorkspaceId = workspaceId;
   await changeWorkspaces(
     `Workspace восстановлен: ${workspace.title}`,
     (draft) => {
@@ -125,17 +134,27 @@ export async function deleteArchivedWorkspace(workspaceId: string): Promise<bool
     : deleteArchivedWorkspaceWithConfigSave(workspace);
 }
 
-export async function saveWorkspaceMeta(workspaceId: string, title: string, icon: string): Promise<void> {
+/** Fails with `ChangedElsewhereError` unless the workspace is still called as it was when the editing began. */
+export async function saveWorkspaceMeta(
+  workspaceId: string,
+  seen: Pick<WorkspaceRecord, "title" | "icon">,
+  newTitle: string,
+  newIcon: string,
+): Promise<void> {
   const config = dashboard.currentConfig;
   if (!config || !findWorkspace(workspaceId)) return;
 
-  const uniqueTitle = createUniqueWorkspaceTitle(title, config.workspaces, workspaceId);
-  dashboard.activeWorkspaceEditId = null;
-  dashboard.activeWorkspaceIconPickerId = null;
-  await saveAndRender(`Workspace обновлён: ${uniqueTitle}`, (draft) => {
-    const workspace = findWorkspace(workspaceId, draft);
-    if (workspace) Object.assign(workspace, { title: uniqueTitle, icon: icon.trim() });
-  });
+  const uniqueTitle = createUniqueWorkspaceTitle(newTitle, config.workspaces, workspaceId);
+  await saveAndRender(
+    `Workspace обновлён: ${uniqueTitle}`,
+    (draft) => {
+      const workspace = demand(findWorkspace(workspaceId, draft));
+      const { title, icon } = workspace;
+      assertAsSeen({ title, icon }, { title: seen.title, icon: seen.icon }, () => `${icon} ${title}`);
+      Object.assign(workspace, { title: uniqueTitle, icon: newIcon.trim() });
+    },
+    { undoOnFailure: true },
+  );
 }
 
 /** Its projects leave the dashboard, so the tasks that name them are settled in the same step. */
@@ -179,7 +198,6 @@ async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord)
   });
   if (!isConfirmed) return false;
 
-  resetEditingState();
   await changeWorkspaces(
     `Workspace удалён: ${name}`,
     (draft) => {

@@ -95,7 +95,7 @@ test("a link that could not be saved stays in its form, also when another tab ha
   await card.getByLabel("Название", { exact: true }).fill("Правка");
   await saveElsewhere((config) => config.workspaces[0]?.blocks[0]?.links.shift());
   await page.keyboard.press("Enter");
-  await page.getByRole("status").getByText("Правка: a").waitFor();
+  await page.getByRole("status").getByText("a · Правка").waitFor();
   assert.deepEqual(await card.locator(".link-button-text").allInnerTexts(), ["Вторая", "Notepad"]);
   assert.deepEqual(labels(), ["Вторая", "Notepad"]);
 

@@ -12,20 +12,26 @@ declare const TamselRuntime: Runtime;
 const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
 const shownRevision = () => TamselTasks.store.getState().snapshot.revision;
 
-test("a tab that is looked at again shows what another one changed, unless something is being edited", async (context) => {
-  const { page, program, saveElsewhere } = await openDashboard(context, { appTitle: "Старая" });
-  const requests: string[] = [];
+test("a tab that is looked at again shows what another one changed, and keeps what is being typed", async (context) => {
+  const { page, program, readConfig, saveElsewhere } = await openDashboard(context, {
+    appTitle: "Старая",
+    workspaces: [{ title: "Работа" }],
+  });
   await page.click("#editModeToggle");
   await page.click("#appTitleEditButton");
+  await page.keyboard.type("Моя");
   await saveElsewhere((config) => {
-    config.appTitle = "Новая";
+    config.appTitle = "Чужая";
+    config.workspaces[0]?.blocks.reverse();
   });
-  page.on("request", (request) => requests.push(request.url()));
   await lookAgain(page);
-  await page.keyboard.press("Escape");
-  assert.deepEqual([requests, await page.innerText("#appTitle")], [[], "Старая"]);
-  await lookAgain(page);
-  await page.getByRole("heading", { name: "Новая" }).waitFor();
+  await page.locator(".project-card").first().getByText("Карточка 3").waitFor();
+  await page.keyboard.type(" панель");
+  await page.keyboard.press("Enter");
+  await page.getByText("В другом окне это теперь «Чужая»").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("Название панели сохранено").waitFor();
+  assert.equal(readConfig().appTitle, "Моя панель");
 
   const expectedRevision = await page.evaluate(shownRevision);
   const headers = { "Content-Type": "application/json" };

@@ -8,10 +8,13 @@ import { createFakeServer } from "../fake-server.ts";
 async function open() {
   const { server, requests } = createFakeServer({ appTitle: "A" });
   const copies: ConfigCopies = { currentConfig: null, lastAuthoritativeConfig: null };
-  const queue = createSaveQueue(copies, requests);
+  let keptChanges = 0;
+  const queue = createSaveQueue(copies, requests, () => {
+    keptChanges += 1;
+  });
   await queue.replace(() => requests.loadConfig());
   const title = () => copies.currentConfig?.appTitle;
-  return { server, requests, copies, queue, title };
+  return { server, requests, copies, queue, title, countKept: () => keptChanges };
 }
 
 const rename = (title: string) => (draft: DashboardConfig) => {
@@ -45,23 +48,20 @@ test("changes made during a save are kept and go out with the next one", async (
 });
 
 test("a failed save takes back what asked for it and keeps the rest for the next save", async () => {
-  const { server, queue, title } = await open();
+  const { server, queue, title, countKept } = await open();
   server.failure = "CONFIG_SAVE_FAILED";
-  await assert.rejects(queue.save(rename("undone"), { undoOnFailure: true }), { code: "CONFIG_SAVE_FAILED" });
-  assert.equal(title(), "A");
-
-  server.failure = "CONFIG_SAVE_FAILED";
-  await assert.rejects(queue.save(rename("kept")), { code: "CONFIG_SAVE_FAILED" });
-  assert.equal(title(), "kept");
-  assert.ok(!queue.isSettled());
+  const kept = queue.save(rename("kept"));
+  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "CONFIG_SAVE_FAILED" });
+  assert.deepEqual([title(), countKept(), queue.hasFailed()], ["kept", 1, true]);
   await queue.save((draft) => {
     draft.note = "next";
   });
-  assert.deepEqual([server.config.appTitle, server.config.note], ["kept", "next"]);
+  await kept;
+  assert.deepEqual([server.config.appTitle, server.config.note, server.config.workspaces.length], ["kept", "next", 1]);
 });
 
 test("a failed save on which newer changes build is decided by theirs", async () => {
-  const { server, queue, title } = await open();
+  const { server, queue } = await open();
   server.isHolding = true;
   const first = queue.save(rename("B"), { undoOnFailure: true });
   await Promise.resolve();
@@ -73,28 +73,57 @@ test("a failed save on which newer changes build is decided by theirs", async ()
   server.held.shift()?.();
   await Promise.all([first, second]);
   assert.equal(server.config.appTitle, "BC");
+});
 
-  server.failure = "CONFIG_SAVE_FAILED";
-  const together = [queue.save(rename("D"), { undoOnFailure: true }), queue.save(rename("E"))];
-  for (const change of together) await assert.rejects(change);
-  assert.equal(title(), "BC");
+test("the change of a new workspace's neighbour fails with the workspace and stays where it was made", async () => {
+  const { server, queue, copies } = await open();
+  server.isHolding = true;
+  const created = queue.save(addWorkspace, { undoOnFailure: true });
+  await Promise.resolve();
+  const renamed = queue.save(rename("B"), { undoOnFailure: true });
+  server.isHolding = false;
+  server.isFull = true;
+  server.held.shift()?.();
+  for (const change of [created, renamed]) await assert.rejects(change, { code: "CONFIG_SAVE_FAILED" });
+  assert.equal(copies.currentConfig, copies.lastAuthoritativeConfig);
 });
 
 test("a save whose answer was lost is neither repeated nor taken for another tab's", async () => {
   const { server, copies, queue } = await open();
   server.losesAnswer = true;
-  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "DASHBOARD_API_NETWORK_ERROR" });
-  assert.deepEqual([server.config.workspaces.length, copies.currentConfig?.workspaces.length], [2, 1]);
   await queue.save(addWorkspace, { undoOnFailure: true });
-  assert.equal(server.config.workspaces.length, 2);
-
-  server.losesAnswer = true;
-  await assert.rejects(queue.save(rename("B")));
-  await queue.save((draft) => {
-    draft.note = "next";
-  });
-  assert.deepEqual([server.config.appTitle, server.config.note], ["B", "next"]);
   assert.deepEqual(copies.currentConfig, server.config);
+
+  // Nobody could tell at the time: what the user was told, and has done since, counts.
+  server.losesAnswer = true;
+  server.isGone = true;
+  const removeWorkspace = (draft: DashboardConfig) => draft.workspaces.pop();
+  await assert.rejects(queue.save(removeWorkspace, { undoOnFailure: true }));
+  server.isGone = false;
+  await queue.save(rename("B"));
+  assert.deepEqual([server.config.appTitle, server.config.workspaces.length], ["B", 2]);
+});
+
+test("a new workspace whose answer was lost for good is made once", async () => {
+  const { server, copies, queue } = await open();
+  server.losesAnswer = true;
+  server.isGone = true;
+  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }));
+  assert.equal(copies.currentConfig?.workspaces.length, 1);
+  server.isGone = false;
+  await queue.save(addWorkspace, { undoOnFailure: true });
+  assert.deepEqual(copies.currentConfig, server.config);
+  assert.equal(server.config.workspaces.length, 2);
+});
+
+test("a window that looks at another workspace costs no other window its change", async () => {
+  const { server, queue } = await open();
+  await queue.save(addWorkspace);
+  server.change((config) => {
+    config.activeWorkspaceId = "new";
+  });
+  await queue.save(rename("B"), { undoOnFailure: true });
+  assert.deepEqual([server.config.appTitle, server.config.activeWorkspaceId], ["B", "new"]);
 });
 
 test("work saved in another tab is never overwritten", async () => {
@@ -118,9 +147,11 @@ test("work saved in another tab is never overwritten", async () => {
 test("a refusal of the recovery gate brings the last confirmed document back", async () => {
   const { server, queue, title } = await open();
   server.failure = "CONFIG_SAVE_FAILED";
-  await queue.save(rename("unsaved")).catch(() => {});
+  const unsaved = queue.save(rename("unsaved"));
+  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "CONFIG_SAVE_FAILED" });
   server.failure = "RECOVERY_GATE_BLOCKED";
-  await assert.rejects(queue.save(rename("B")), { code: "RECOVERY_GATE_BLOCKED" });
+  const refused = queue.save(rename("B"));
+  for (const change of [unsaved, refused]) await assert.rejects(change, { code: "RECOVERY_GATE_BLOCKED" });
   assert.equal(title(), "A");
 });
 

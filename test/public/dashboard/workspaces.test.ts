@@ -4,16 +4,15 @@ import { openDashboard } from "./dashboard.ts";
 
 const links = (count: number) => Array.from({ length: count }, () => ({ label: "a", type: "command", value: "a" }));
 
-test("a workspace that can't be saved stays as it was, and a second press repeats nothing", async (context) => {
+test("while nothing can be saved, workspaces can be looked at, and a new one stays in its form", async (context) => {
   const workspaces = [{ title: "Работа" }, { title: "Дом" }];
   const { page, errors, readConfig } = await openDashboard(context, { workspaces });
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const title = page.getByPlaceholder("Название workspace");
   await page.route("**/api/config", (route) => route.abort());
   await button("Открыть workspace: Дом").click();
-  await page.getByRole("button", { name: "Закрыть уведомление" }).click();
-  await page.getByRole("alert").waitFor({ state: "detached" });
-  assert.equal(await button("Открыть workspace: Работа").getAttribute("aria-pressed"), "true");
+  await page.getByText("Ошибка сохранения").waitFor();
+  assert.equal(await button("Открыть workspace: Дом").getAttribute("aria-pressed"), "true");
 
   await page.click("#editModeToggle");
   await button("Добавить workspace").click();

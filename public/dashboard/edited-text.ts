@@ -1,0 +1,75 @@
+/** A title or an icon that is edited where it stands. */
+
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import { showNotification } from "../ui/notifications.ts";
+import { whenReleased } from "../ui/press.ts";
+import { assertAsSeen, ChangedElsewhereError } from "./as-seen.ts";
+import { closeEditor, type Editor, openEditor, returnEditor } from "./editors.ts";
+import { render } from "./render.ts";
+import { saveAndRender, wasDiscarded } from "./saving.ts";
+import { dashboard } from "./state.ts";
+
+export interface EditedText {
+  kind: Editor["kind"];
+  ownerId: string;
+  /** The text in a document; undefined when what it belongs to is gone. */
+  read(config: DashboardConfig): string | undefined;
+  write(draft: DashboardConfig, text: string): void;
+  /** Said once it is stored. */
+  message: string;
+  createEditor(options: TextEditorOptions): HTMLElement;
+}
+
+export interface TextEditorOptions {
+  /** What stands there already. */
+  value: string;
+  /** What has been typed. */
+  typed: string;
+  save(text: string): void;
+  discard(): void;
+}
+
+export function editText(edited: EditedText): void {
+  openEditor(createTextEditor(edited));
+}
+
+function createTextEditor(edited: EditedText, typed?: string): Editor {
+  const { kind, ownerId } = edited;
+  const seen = readCurrent(edited);
+  const element = edited.createEditor({
+    value: seen,
+    typed: typed ?? seen,
+    save: (text) => void saveText(edited, seen, text),
+    discard() {
+      closeEditor(kind, ownerId);
+      render();
+    },
+  });
+  return { kind, ownerId, element };
+}
+
+/** The new text stands there at once. After a failed save it stays, and goes out with the next one. */
+async function saveText(edited: EditedText, seen: string, text: string): Promise<void> {
+  closeEditor(edited.kind, edited.ownerId);
+  saveAndRender(edited.message, (draft) => {
+    assertAsSeen(edited.read(draft), seen, String);
+    edited.write(draft, text.trim());
+  }).catch((error) => {
+    if (!wasDiscarded(error)) bringBack(edited, seen, text);
+  });
+  await whenReleased(); // the press that ended the editing has yet to reach its button
+  render();
+}
+
+/** A newer document has taken the place of the change: what was typed stands in its field once more. */
+function bringBack(edited: EditedText, seen: string, text: string): void {
+  const current = readCurrent(edited);
+  returnEditor(createTextEditor(edited, text));
+  if (current === seen) return;
+  const { message } = new ChangedElsewhereError(current, current);
+  showNotification({ type: "warning", title: "Не сохранено", message, duration: 0 });
+}
+
+function readCurrent({ read }: EditedText): string {
+  return (dashboard.currentConfig && read(dashboard.currentConfig)) ?? "";
+}

@@ -1,0 +1,59 @@
+import type { CardRecord, DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
+
+/**
+ * The stored document gives links no identifier. On this page each has one, under a symbol: copies take it along, and
+ * JSON leaves it out. So a form or a question belongs to its link, wherever that goes.
+ */
+const KEY = Symbol("link key");
+
+type KeyedLink = LinkRecord & { [KEY]?: string };
+
+let count = 0;
+
+export function createLinkKey(): string {
+  count += 1;
+  return `link_${count}`;
+}
+
+export function getLinkKey(link: KeyedLink): string {
+  return link[KEY] ?? "";
+}
+
+export function setLinkKey(link: LinkRecord, key: string): LinkRecord {
+  return Object.assign(link, { [KEY]: key });
+}
+
+/** By what a link is known again, from the surest to the least sure: it may have been moved, renamed or redirected. */
+const TRAITS: ((link: LinkRecord, card: CardRecord) => unknown)[] = [
+  ({ label, type, value }, card) => [card.id, label, type, value],
+  ({ label, type, value }) => [label, type, value],
+  ({ value }, card) => [card.id, value],
+  ({ label }, card) => [card.id, label],
+];
+
+/** Gives the links of a document that was just loaded the keys that they had in the one that is known here. */
+export function recogniseLinks(loaded: DashboardConfig, known: DashboardConfig | null): void {
+  const before = known ? linksOf(known) : [];
+  const taken = new Set<string>();
+  let unknown = linksOf(loaded);
+  for (const trait of TRAITS) {
+    if (unknown.length === 0) return;
+    const keys = new Map<string, string[]>();
+    for (const { link, card } of before) {
+      const key = getLinkKey(link);
+      const name = JSON.stringify(trait(link, card));
+      if (!taken.has(key)) keys.set(name, [...(keys.get(name) ?? []), key]);
+    }
+    unknown = unknown.filter(({ link, card }) => {
+      const key = keys.get(JSON.stringify(trait(link, card)))?.shift();
+      if (key) setLinkKey(link, key);
+      if (key) taken.add(key);
+      return !key;
+    });
+  }
+  for (const { link } of unknown) setLinkKey(link, createLinkKey());
+}
+
+function linksOf({ workspaces }: DashboardConfig): { link: LinkRecord; card: CardRecord }[] {
+  return workspaces.flatMap(({ blocks }) => blocks.flatMap((card) => card.links.map((link) => ({ link, card }))));
+}
