@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { Runtime } from "../../../public/runtime/runtime.ts";
 import { openDashboard } from "./dashboard.ts";
+
+declare const TamselRuntime: Runtime;
 
 test("links are added, changed and deleted by keyboard", async (context) => {
   const small = { viewport: { width: 1024, height: 700 } };
@@ -99,14 +102,18 @@ test("a link that could not be saved stays in its form, also when another tab ha
   assert.deepEqual(await card.locator(".link-button-text").allInnerTexts(), ["Вторая", "Notepad"]);
   assert.deepEqual(labels(), ["Вторая", "Notepad"]);
 
-  // When the recovery gate closes, it takes the form away.
+  // The recovery gate was closed for a moment.
   const refusal = { ok: false, error: { code: "RECOVERY_GATE_BLOCKED" } };
-  await page.route("**/api/config", (route) => route.fulfill({ status: 503, json: refusal }));
+  await page.route("**/api/config", (route) => route.fulfill({ status: 503, json: refusal }), { times: 1 });
   await card.getByRole("button", { name: "Добавить ссылку" }).click();
   await card.getByRole("radio", { name: "Приложение" }).click();
   await card.locator(".link-form-value input").fill("calc");
   await page.keyboard.press("Enter");
-  await page.getByRole("status").getByText("Calc: calc").waitFor();
+  await page.getByText("Режим восстановления: изменение отменено").waitFor();
+  await page.waitForFunction(() => TamselRuntime.getState().phase === "ready");
+  await card.locator(".link-form-value input").press("Enter");
+  await page.getByText("Ссылка добавлена").waitFor();
+  assert.deepEqual(labels(), ["Вторая", "Notepad", "Calc"]);
   assert.match(errors.splice(0).join("\n"), /ERR_FAILED.*409/s);
 });
 
