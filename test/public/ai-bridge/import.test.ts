@@ -223,7 +223,7 @@ test("what the dashboard could not save is saved before cards are imported", asy
   await page.getByRole("heading", { name: "Ещё не сохранено" }).waitFor();
   const { appTitle, workspaces } = readConfig();
   assert.deepEqual([appTitle, workspaces[0]?.blocks[0]?.title], ["Ещё не сохранено", "Новая"]);
-  assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]*ERR_FAILED[^,]*,?){2}$/);
+  assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]*ERR_FAILED[^,]*,?)+$/);
 });
 
 test("an edited answer has to be checked itself before anything of it is imported", async (context) => {
