@@ -62,12 +62,13 @@ export function findHandedBackLinks(
   for (const own of [...ownLinks.values()].flat()) {
     fates.set(own.stored, unclear.has(own.shortUrl) ? "waiting" : "dropped");
   }
-  for (const { link, isTaken } of sought) {
+  for (const { link, home, isTaken } of sought) {
     const own = found.get(link);
     if (!own?.card) continue;
     fates.set(own.stored, isTaken ? "taken" : "waiting");
-    const isFromElsewhere = !continuedCards.has(own.card) && !replacedCards.has(own.card);
-    if (isTaken && isFromElsewhere && isGivenUp(own, found)) leaving.add(own.stored);
+    // A card that is updated in another place, while it stays where it is, keeps its links too.
+    const isOfOtherCard = own.card !== home && !continuedCards.has(own.card) && !replacedCards.has(own.card);
+    if (isTaken && isOfOtherCard && isGivenUp(own, found)) leaving.add(own.stored);
   }
   return { found, fates, leaving };
 }

@@ -42,16 +42,14 @@ export function detectDuplicates(
     const task = prepareImported(normalized, sourceIndex);
     const others = [...earlier, ...existing];
     for (const other of others) {
-      if (isSame(task, other, enabledDateFields)) findings.push(createFinding(sourceIndex, other, 1));
+      if (isSame(task, other, enabledDateFields)) findings.push(createFinding(sourceIndex, other, 1, true));
     }
     let roomOfTask = Math.min(room, maxSimilarFindingsPerTask);
     for (const other of others) {
       if (roomOfTask === 0) break;
-      if (!isCompatible(task, other, enabledDateFields)) continue;
-      const score = compareTitles(task.title, other.title, similarTitleThreshold);
-      // The same pairs without the same title differ in punctuation only, which says nothing.
-      if (score === 0 || score === 1) continue;
-      findings.push(createFinding(sourceIndex, other, score));
+      const score = rateSimilarity(task, other, enabledDateFields);
+      if (score === 0) continue;
+      findings.push(createFinding(sourceIndex, other, score, false));
       roomOfTask -= 1;
       room -= 1;
     }
@@ -114,6 +112,15 @@ function isSame(left: ComparedTask, right: ComparedTask, dateFields: DateField[]
   );
 }
 
+/** Up to 1 for the same title, whatever else differs; 0 for a task that is the same in all, or not similar. */
+function rateSimilarity(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): number {
+  if (left.title.normalized === right.title.normalized) return isSame(left, right, dateFields) ? 0 : 1;
+  if (!isCompatible(left, right, dateFields)) return 0;
+  const score = compareTitles(left.title, right.title, similarTitleThreshold);
+  // The same pairs without the same title differ in punctuation only, which says nothing.
+  return score === 1 ? 0 : score;
+}
+
 /** Both belong to some common project, or to none, and no date of theirs differs. */
 function isCompatible(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): boolean {
   const haveNone = left.projectIds.length === 0 && right.projectIds.length === 0;
@@ -124,9 +131,13 @@ function isCompatible(left: ComparedTask, right: ComparedTask, dateFields: DateF
   });
 }
 
-function createFinding(sourceIndex: number, { candidate }: ComparedTask, similarity: number): DuplicateFinding {
+function createFinding(
+  sourceIndex: number,
+  { candidate }: ComparedTask,
+  similarity: number,
+  exact: boolean,
+): DuplicateFinding {
   const { candidateTitle, ...place } = candidate;
-  const exact = similarity === 1;
   const kind = `${exact ? "exact" : "similar"}_${place.candidateType}` as const;
   const identity = { kind, sourceIndex, ...place, score: Math.round(similarity * 10_000) / 10_000 };
   return { findingId: `dup_${checksumValue(identity).slice(0, 24)}`, ...identity, candidateTitle, exact };

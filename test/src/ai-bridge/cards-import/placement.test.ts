@@ -176,6 +176,11 @@ const cases: Record<string, Case> = {
     answer: [create([link("А", DOCUMENT)])],
     after: { 1: [["А", `${DOCUMENT}?id=1`]], 3: [["А", `${DOCUMENT}?id=1`]] },
   },
+  "a card that is updated in another place stays as it is": {
+    before: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 3: [] },
+    answer: [update(1, [link("А", DOCUMENT)], { clientKey: "CARD_3" })],
+    after: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 3: [["А", `${DOCUMENT}?id=1`]] },
+  },
   "links are added without a word about the card": {
     before: { 2: [ROUTER] },
     answer: [
