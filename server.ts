@@ -100,11 +100,13 @@ function isProgram(): boolean {
 /** A second copy ends before it touches the files that the first one may be writing. */
 async function startAlone(): Promise<void> {
   const openPage = () => void openWithSystem(`http://${HOST}:${PORT}`).catch((error) => console.error(error));
-  if (await lockFolder(DATA_FOLDER, "data", openPage)) {
+  const holder = await lockFolder(DATA_FOLDER, "data", { secondProgram: openPage });
+  if (!holder) {
     startServer();
     return;
   }
-  console.error(`С данными в ${DATA_FOLDER} уже работает другая копия Tamsel Quillet. Её страница открывается снова.`);
+  const outcome = holder.answer === null ? "Она не отвечает: завершите её" : "Её страница открывается снова";
+  console.error(`С данными в ${DATA_FOLDER} уже работает другая копия Tamsel Quillet. ${outcome}.`);
   process.exitCode = 1;
 }
 

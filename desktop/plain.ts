@@ -1,11 +1,12 @@
 import fs from "node:fs";
-import os from "node:os";
 import path from "node:path";
 import { openWithSystem } from "../src/computer/system-opener.ts";
 import { PROJECT_ROOT } from "../src/storage/data-folder.ts";
 import { lockFolder } from "../src/storage/folder-lock.ts";
+import { findApplicationDataFolder } from "./application-data.ts";
 import { openBrowserWindow, openInBrowser } from "./browser-window.ts";
 import type { ApplicationEvents, AutoUpdater, DesktopRuntime, DesktopWindow } from "./runtime.ts";
+import { meetRunningProgram, nameDataFolder } from "./second-start.ts";
 
 /**
  * Plain Node.js as the desktop runtime, for `npm start`. It has neither a tray nor message boxes: a question takes the
@@ -33,9 +34,10 @@ export function createPlainRuntime(): DesktopRuntime {
     },
 
     async lockSingleInstance() {
-      const locked = await lockFolder(userDataFolder, "settings", () => events?.secondInstance());
-      if (!locked) console.log("Tamsel Quillet уже запущен: его страница открывается снова.");
-      return locked;
+      if (!(await lockFolder(userDataFolder, "settings", { answer: nameDataFolder() }))) return true;
+      // With the same data it hears of this start by the lock of its data folder.
+      await meetRunningProgram();
+      return false;
     },
     listen(application) {
       events = application;
@@ -88,17 +90,6 @@ export function createPlainRuntime(): DesktopRuntime {
     events?.beforeQuit();
     window?.destroy();
     process.exit();
-  }
-}
-
-function findApplicationDataFolder(): string {
-  switch (process.platform) {
-    case "win32":
-      return process.env.APPDATA || path.join(os.homedir(), "AppData", "Roaming");
-    case "darwin":
-      return path.join(os.homedir(), "Library", "Application Support");
-    default:
-      return process.env.XDG_CONFIG_HOME || path.join(os.homedir(), ".config");
   }
 }
 

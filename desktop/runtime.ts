@@ -16,7 +16,7 @@ export interface DesktopRuntime {
   userDataFolder(): string;
   setUserDataFolder(folder: string): void;
 
-  /** False when another copy runs; that copy then hears `secondInstance`. */
+  /** False when another copy runs. */
   lockSingleInstance(): Promise<boolean>;
   /** Subscribes to the life of the application; called once, before it is ready. */
   listen(events: ApplicationEvents): void;

@@ -4,6 +4,7 @@ import path from "node:path";
 import { errorMessage } from "../model/coded-error.ts";
 import { DATA_FOLDER_ENV, getDataFolder } from "../src/storage/data-folder.ts";
 import { lockFolder } from "../src/storage/folder-lock.ts";
+import { DEVELOPMENT_FOLDER } from "./application-data.ts";
 import type { DesktopRuntime, DesktopWindow, Tray } from "./runtime.ts";
 import { type CloseAction, type DesktopSettings, DesktopSettingsStore, type LaunchMode } from "./settings.ts";
 import { trayMenu, trayTooltip } from "./tray-menu.ts";
@@ -39,8 +40,7 @@ export async function startShell({
   let isQuitting = false;
 
   runtime.identify(APP_NAME, buildSettings.appId);
-  // Development and installed builds never share settings or data.
-  if (!runtime.isPackaged) runtime.setUserDataFolder(path.join(runtime.applicationDataFolder, `${APP_NAME} Dev`));
+  if (!runtime.isPackaged) runtime.setUserDataFolder(path.join(runtime.applicationDataFolder, DEVELOPMENT_FOLDER));
   if (!(await runtime.lockSingleInstance())) {
     runtime.quit();
     return;
@@ -115,11 +115,13 @@ export async function startShell({
   /** Two programs on the same data would overwrite each other's changes. The running one shows its page again. */
   async function lockDataFolder(): Promise<boolean> {
     const dataFolder = getDataFolder(environment);
-    if (await lockFolder(dataFolder, "data", reopen)) return true;
+    const holder = await lockFolder(dataFolder, "data", { secondProgram: reopen });
+    if (!holder) return true;
+    const outcome = holder.answer === null ? "Она не отвечает: завершите её" : "Её страница открывается снова";
     await runtime.showMessage({
       type: "info",
       title: "Tamsel Quillet уже запущен",
-      message: "С этими данными уже работает другая копия программы. Её страница открывается снова.",
+      message: `С этими данными уже работает другая копия программы. ${outcome}.`,
       detail: dataFolder,
       buttons: ["OK"],
       defaultId: 0,

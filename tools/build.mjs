@@ -32,7 +32,7 @@ const pageScript = { ...shared, minify: true, charset: "utf8", sourcemap: "linke
 const bundles = await Promise.all([
   build({
     ...shared,
-    entryPoints: ["server.ts", "desktop/start-plain.ts", "desktop/start-electron.ts"],
+    entryPoints: ["server.ts", "desktop/start-plain.ts", "desktop/start-electron.ts", "desktop/second-start.ts"],
     platform: "node",
     target: "node20",
     format: "esm",

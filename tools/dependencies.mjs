@@ -23,7 +23,7 @@ if (!dependenciesAreCurrent()) {
 /** npm notes what it installed in a lock file of its own, written last. */
 function dependenciesAreCurrent() {
   const wanted = readPackages("package-lock.json");
-  const installed = readPackages("node_modules/.package-lock.json");
+  const installed = readInstalled();
   return Object.entries(wanted).every(([folder, { version, optional }]) => {
     // The first entry is the project itself; optional packages are left out where the system can't use them.
     if (folder === "" || (optional && !installed[folder])) return true;
@@ -31,11 +31,19 @@ function dependenciesAreCurrent() {
   });
 }
 
+/** Nothing where it is missing, or was left empty by a power cut. */
+function readInstalled() {
+  try {
+    return readPackages("node_modules/.package-lock.json");
+  } catch {
+    return {};
+  }
+}
+
 /**
  * @param {string} lockFile
  * @returns {Record<string, { version: string, optional?: boolean }>}
  */
 function readPackages(lockFile) {
-  const file = `${root}/${lockFile}`;
-  return fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, "utf8")).packages : {};
+  return JSON.parse(fs.readFileSync(`${root}/${lockFile}`, "utf8")).packages;
 }

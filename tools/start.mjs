@@ -1,9 +1,11 @@
 // Runs the program in this very process, so that signals and exit codes are its own.
-import "./build.mjs";
+import fs from "node:fs";
+
+if (await isRunning()) process.exit();
+await import("./build.mjs");
 
 // Named only now, because the build has just made it.
-const program = new URL("../dist/desktop/start-plain.js", import.meta.url);
-await import(program.href);
+await import(built("start-plain.js"));
 
 // npm puts a shell between, which dies of a signal without passing it on.
 if (process.env.npm_lifecycle_event) {
@@ -11,4 +13,17 @@ if (process.env.npm_lifecycle_event) {
   setInterval(() => {
     if (process.ppid !== shell) process.kill(process.pid, "SIGTERM");
   }, 500).unref();
+}
+
+/** Asked before building: the program serves its page from dist/, which must not change under it. */
+async function isRunning() {
+  if (!fs.existsSync(new URL(built("second-start.js")))) return false;
+  // A build that was broken off is no use, and about to be replaced.
+  const { meetRunningProgram } = await import(built("second-start.js")).catch(() => ({}));
+  return meetRunningProgram?.();
+}
+
+/** @param {string} file */
+function built(file) {
+  return new URL(`../dist/desktop/${file}`, import.meta.url).href;
 }

@@ -146,7 +146,7 @@ test("a start on data that another program works with says so and quits", async 
   const { runtime, recorded } = createRecordingRuntime();
   context.after(() => fs.rmSync(recorded.folder, { recursive: true }));
   const TAMSEL_QUILLET_DATA_DIR = path.join(recorded.folder, "data");
-  await lockFolder(TAMSEL_QUILLET_DATA_DIR, "data", () => {});
+  await lockFolder(TAMSEL_QUILLET_DATA_DIR, "data", {});
   const loadServer = () => assert.fail("the server would change the data");
   await startShell({ runtime, buildSettings, environment: { TAMSEL_QUILLET_DATA_DIR }, loadServer });
   assert.deepEqual(recorded.log.slice(-2), ["ask Tamsel Quillet уже запущен", "quit"]);
