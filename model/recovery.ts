@@ -332,6 +332,14 @@ export type RestoreMode = "unified_snapshot" | "legacy_config_reconciled";
 export type RestoreProtection =
   { type: "protected_unified_snapshot"; snapshotId: string } | { type: "diagnostic_bundle"; diagnosticId: string };
 
+/** Of "RECOVERY_APPLY_FAILED", unless the failure came from elsewhere: then it has none. */
+export interface RestoreFailureDetails {
+  /** "rolled_back": both files hold the very data from before the restore. */
+  commitState: "rolled_back" | "unknown";
+  operationError: string;
+  operationCode: string | null;
+}
+
 /** What the checks after a restore found, and what the gate made of it. */
 export interface PublicAuthoritativeResult {
   ok: boolean;

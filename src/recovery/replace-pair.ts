@@ -5,13 +5,14 @@ import type {
   RecoveryApplyResult,
   RecoverySourceDescriptor,
   RecoveryTransactionSummary,
+  RestoreFailureDetails,
   RestoreProtection,
 } from "../../model/recovery.ts";
 import { addHistoryCopy } from "../dashboard/history.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { getPaths } from "../storage/paths.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
-import { readStoredText } from "../storage/stored-text.ts";
+import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
 import type { CurrentState } from "./current-state.ts";
@@ -123,19 +124,20 @@ function describeRestore({ source, current, target, preview }: Replacement, prot
 }
 
 /** Returns when the new pair is in its place after all, and nothing is left for a start to settle. */
-function settleFailure(error: unknown, { dataFolder, target }: Replacement): void {
+function settleFailure(error: unknown, { dataFolder, current, target }: Replacement): void {
   const operation = { operationError: errorMessage(error), operationCode: errorCode(error) };
   if (error instanceof Error && "rollbackError" in error) {
     const message = "Unified restore rollback не завершён. Требуется startup recovery.";
     throw createUnresolvedError(message, { ...operation, rollbackError: errorMessage(error.rollbackError) });
   }
   let unresolved: RecoveryTransactionSummary[];
-  let isInPlace: boolean;
+  let config: StoredText | null;
+  let tasks: StoredText | null;
   try {
     unresolved = findUnresolvedTransactions(dataFolder);
     const { configPath, tasksPath } = getPaths(dataFolder);
-    isInPlace =
-      readStoredText(configPath)?.text === target.configText && readStoredText(tasksPath)?.text === target.tasksText;
+    config = readStoredText(configPath);
+    tasks = readStoredText(tasksPath);
   } catch (inspectionError) {
     throw createUnresolvedError("Transaction state после ошибки Recovery не удалось подтвердить.", {
       ...operation,
@@ -148,10 +150,12 @@ function settleFailure(error: unknown, { dataFolder, target }: Replacement): voi
     const message = "После ошибки Recovery остался unresolved transaction journal.";
     throw createUnresolvedError(message, { ...operation, transactions });
   }
-  if (isInPlace) return;
+  if (config?.text === target.configText && tasks?.text === target.tasksText) return;
+  const isUndone = config?.equals(current.configText) && tasks?.equals(current.tasksText);
+  const details: RestoreFailureDetails = { ...operation, commitState: isUndone ? "rolled_back" : "unknown" };
   const message = "Unified restore transaction не завершён.";
   const statusCode = error instanceof CodedError ? error.statusCode : 503;
-  throw new RecoveryError("RECOVERY_APPLY_FAILED", message, operation, statusCode);
+  throw new RecoveryError("RECOVERY_APPLY_FAILED", message, details, statusCode);
 }
 
 function createUnresolvedError(message: string, details: object): UnsettledRestoreError {

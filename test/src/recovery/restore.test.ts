@@ -244,8 +244,16 @@ for (const { what, refuse, isDamaged, code, primaryState, left } of failures) {
     const { previewToken } = await program.preview(sourceId);
     const restoreAction = refuseOnDisk(refuse);
     const result = program.apply({ sourceId, previewToken });
-    if (code) await assert.rejects(result, { code });
-    else await result;
+    if (code) {
+      const failure = await result.then(
+        () => assert.fail(),
+        (error) => error,
+      );
+      const commitState = code === "RECOVERY_APPLY_FAILED" ? "rolled_back" : undefined;
+      assert.deepEqual([failure.code, failure.details?.commitState], [code, commitState]);
+    } else {
+      await result;
+    }
     assert.equal(program.recoveryGate.getSnapshot().primaryState, primaryState);
     const isEarlier = readPair().config === earlier.config;
     if (left !== "either") assert.equal(isEarlier, left === "earlier");
