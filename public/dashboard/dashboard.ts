@@ -5,14 +5,16 @@ import type { RestoreResult } from "../runtime/runtime.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { isScreenShown, prepareScreen, screenElement } from "../ui/screens.ts";
 import { watchTrouble } from "../ui/status-line.ts";
+import { askBeforeLeaving } from "../ui/unsaved-input.ts";
 import { catchUp } from "./catch-up.ts";
 import { returnToView } from "./edit-mode.ts";
+import { hasTypedText } from "./editors.ts";
 import { setUpHeader, updateHeaderControls } from "./header/header.ts";
 import { drawDashboard } from "./layout.ts";
 import { updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
-import { findUnsavedChange, saveLeftovers } from "./saving.ts";
+import { findUnsavedChange, hasUnsavedChange, saveLeftovers } from "./saving.ts";
 import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
@@ -27,6 +29,7 @@ export function setUpDashboard(neighbours: Neighbours): void {
   drawWith(drawDashboard);
   setUpHeader();
   watchTrouble(findUnsavedChange);
+  askBeforeLeaving(() => hasTypedText() || hasUnsavedChange());
   updateHeaderControls();
   neighbours.capabilities.subscribe(updateHeaderControls);
   prepareScreen("dashboardScreen", () => {
@@ -58,7 +61,7 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
   isEntryPlayed = true;
 }
 
-/** The document and what is open for editing stay as they are, until the next start resets them. */
+/** The document and what is open for editing stay as they are. */
 export function suspendDashboard(): void {
   dashboard.normalModeActive = false;
   page.tours.leaveScreen();

@@ -17,18 +17,24 @@ export interface RuntimePanel {
 
 let unblockPage: (() => void) | null = null;
 
-/** Says on the page's first screen what the start or a change of mode waits for; null hides that screen. */
+/**
+ * Says in front of everything what the start or a change of mode waits for; null takes it away. The page behind it can't
+ * be used, except when it is only being connected anew: whoever types there may go on.
+ */
 export function showRuntimePanel(panel: RuntimePanel | null, openRecoveryCenter?: () => void): void {
   const screen = document.getElementById("runtimeScreen");
   if (!screen) return;
   screen.hidden = panel === null;
-  unblockPage?.();
-  unblockPage = null;
   if (!panel) {
     screen.replaceChildren();
+    screen.classList.remove("is-urgent");
+    unblockPage?.();
+    unblockPage = null;
     return;
   }
   const isError = panel.kind === "error";
+  if (isError) screen.classList.add("is-urgent"); // and stays so while the user's next try runs
+  if (panel.kind !== "transition") unblockPage ??= blockPageBehind(screen);
   setAttributes(screen, { role: isError ? "alert" : "status", "data-tone": isError ? "red" : null });
   screen.replaceChildren(
     isError
@@ -40,8 +46,7 @@ export function showRuntimePanel(panel: RuntimePanel | null, openRecoveryCenter?
     ...(panel.primaryState ? [element("p", { class: "runtime-state" }, `Состояние: ${panel.primaryState}`)] : []),
     panel.onRetry ? createWaysOn(panel.onRetry, panel.isDataFault ? openRecoveryCenter : undefined) : "",
   );
-  if (isError) unblockPage = blockPageBehind(screen);
-  if (document.activeElement === document.body) screen.querySelector("button")?.focus(); // there is nothing else to use
+  if (!screen.contains(document.activeElement)) screen.querySelector("button")?.focus(); // there is nothing else to use
 }
 
 function createWaysOn(onRetry: () => void, openRecoveryCenter?: () => void): HTMLElement {
