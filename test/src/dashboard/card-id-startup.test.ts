@@ -46,6 +46,8 @@ test("older dashboards open with identifiers that stay", (context) => {
 test("a missing or blank file is replaced only when allowed", (context) => {
   const dataFolder = makeFolder(context);
   assert.equal(initializeStableCardIds({ dataFolder }).status, "no_config");
+  const legacyConfigPath = path.join(makeFolder(context, { "broken.json": "{" }), "broken.json");
+  assert.throws(() => initializeStableCardIds({ dataFolder, legacyConfigPath }), { code: "INVALID_JSON" });
   assert.deepEqual(fs.readdirSync(dataFolder), []);
   assert.equal(initializeStableCardIds({ dataFolder, allowInitialConfig: true }).assignedCardIds, 3);
   assert.equal(cardIds(readText(dataFolder)).length, 3);

@@ -3,6 +3,7 @@ import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import express from "express";
 import { createRecoveryRouter } from "../../../src/recovery/routes.ts";
+import { writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { createPreparedConfigTransaction } from "../../../src/storage/config-transaction.ts";
 import { type Disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { serve } from "../http-client.ts";
@@ -49,10 +50,17 @@ test("the recovery center can look, try and restore", async (context) => {
 
   // An interrupted change is for the next start to settle.
   const texts = { previousText: pair.config, nextText: pair.config };
-  createPreparedConfigTransaction({ dataFolder, type: "config_backup_restore", ...texts });
+  const { transactionFolder } = createPreparedConfigTransaction({
+    dataFolder,
+    type: "config_backup_restore",
+    ...texts,
+  });
   const { previewToken } = (await call("POST", "/preview", { sourceId })).data;
-  assert.equal((await call("POST", "/apply", { sourceId, previewToken })).error.code, "RECOVERY_TRANSACTION_CONFLICT");
+  const apply = () => call("POST", "/apply", { sourceId, previewToken });
+  assert.equal((await apply()).error.code, "RECOVERY_TRANSACTION_CONFLICT");
   assert.equal((await call("GET", "/overview")).data.transactions.pending, 1);
+  writeTextAtomic(path.join(transactionFolder, "transaction.json"), "{");
+  assert.equal((await apply()).error.code, "RECOVERY_TRANSACTION_CONFLICT");
 
   const log = context.mock.method(console, "error", () => {});
   const restoreRead = replaceDisk((real: Disk) => ({

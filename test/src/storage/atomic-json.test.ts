@@ -18,7 +18,7 @@ import { type Disk, replaceDisk } from "../../../src/storage/disk.ts";
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-"));
 after(() => fs.rmSync(folder, { recursive: true }));
 
-test("a document is stored in its own member order, with its missing folders, and proven by its checksum", () => {
+test("a document is stored in its own member order, with its missing folders, and proven by its checksum", (context) => {
   const file = path.join(folder, "new", "folder", "document.json");
   const text = writeJsonAtomic(file, { б: "ё/\u0001", a: [], missing: undefined, n: 1e20 });
   assert.equal(text, '{\n  "б": "ё/\\u0001",\n  "a": [],\n  "n": 100000000000000000000\n}\n');
@@ -26,7 +26,15 @@ test("a document is stored in its own member order, with its missing folders, an
 
   const { checksum } = verifyJsonFile(file);
   verifyJsonFile(file, checksum);
+  const flushed: string[] = [];
+  const { fsyncSync } = fs;
+  context.mock.method(fs, "fsyncSync", (descriptor: number) => {
+    flushed.push(fs.fstatSync(descriptor).isFile() ? "contents" : "name");
+    fsyncSync(descriptor);
+  });
   writeTextAtomic(file, "{}");
+  // Windows may refuse to flush a folder.
+  assert.deepEqual(flushed.slice(0, process.platform === "win32" ? 1 : 2), ["contents", "name"]);
   assert.throws(() => verifyJsonFile(file, checksum), {
     code: "JSON_WRITE_VERIFICATION_FAILED",
     statusCode: 500,

@@ -31,7 +31,7 @@ async function startAt(context: Parameters<typeof startTaskApi>[0], time: string
 }
 
 test("a new task takes the defaults, and a number is never given twice", async (context) => {
-  const { create, trash, change } = await startAt(context, NOW);
+  const { create, trash, change, state } = await startAt(context, NOW);
   const first = await create({ title: "  Задача  " });
   assert.deepEqual(first, {
     id: first.id,
@@ -51,10 +51,19 @@ test("a new task takes the defaults, and a number is never given twice", async (
     completedAt: null,
     trashedAt: null,
   });
-  await trash(first);
-  await change("DELETE", `/${first.id}`);
+  const remove = async (task: TaskRecord) => {
+    await trash(task);
+    await change("DELETE", `/${task.id}`);
+  };
+  const second = await create({});
+  await remove(await create({}));
   const done = await create({ statusId: "status_done", priority: " high " });
-  assert.deepEqual([done.number, done.completedAt, done.priority], [2, NOW, "high"]);
+  assert.deepEqual([done.number, done.completedAt, done.priority], [4, NOW, "high"]);
+  await remove(second);
+  assert.deepEqual(
+    (await state()).tasks.map(({ number }) => number),
+    [1, 4],
+  );
 });
 
 test("a move changes the moved task alone, and inside Done not its completion", async (context) => {
@@ -121,6 +130,7 @@ test("an edit merges dates and replaces attachments, which keep what the request
     attachments: [{ id: address?.id, title: "Сайт" }, { id: file?.id }],
   });
   assert.deepEqual(edited.dates, { ...dates, dueDate: null, releaseDate: null });
+  assert.equal(edited.updatedAt, NOW);
   assert.deepEqual(edited.attachments, [{ ...address, title: "Сайт" }, file]);
   assert.deepEqual((await update(task, { attachments: [] })).attachments, []);
 });

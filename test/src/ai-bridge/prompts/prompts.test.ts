@@ -137,7 +137,7 @@ test("without a selected card, only new ones can be asked for", async () => {
 });
 
 test("a prompt is refused when its context has changed or its settings don't fit the data", async () => {
-  const { request, createTaskPrompt } = await startPrompts();
+  const { request, createTaskPrompt, createCardsPrompt } = await startPrompts();
   const other = {
     ...request("tasks", { workspaceIds: ["work_main"] }),
     contextRequest: request("tasks", {}).contextRequest,
@@ -164,6 +164,12 @@ test("a prompt is refused when its context has changed or its settings don't fit
   }
   const { jsonSchemaText } = createTaskPrompt(request("tasks", {}, { allowedPriorities: ["critical", "low"] }));
   assert.match(jsonSchemaText, /"low",\s+"critical"/);
+
+  const cards = request("cards", { workspaceIds: ["work_main"], cardIds: [shop.id] });
+  const unseen = { ...cards, contextRequest: request("cards", {}).contextRequest };
+  assert.throws(() => createCardsPrompt(unseen), { code: "AI_BRIDGE_CONTEXT_CHECKSUM_MISMATCH" });
+  writeTextAtomic("/data/config.json", serializeJson({ ...config, appTitle: "Дом" }));
+  assert.throws(() => createCardsPrompt(cards), { code: "AI_BRIDGE_CONTEXT_STALE" });
 });
 
 test("a large prompt is marked, a larger one refused", async () => {

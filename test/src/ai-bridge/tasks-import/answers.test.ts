@@ -186,6 +186,9 @@ test("an import is refused when anything has changed since its preview, and its 
 test("a failure before the write leaves the preview usable, an unclear write stops the program", async () => {
   const { createPreview, applyPreview, gate } = startTaskImport();
   const preview = createPreview({ importMode: "add", jsonText: answer(answerTask("T1")) });
+  const { previewChecksum } = createPreview({ importMode: "add", jsonText: answer(answerTask("T2")) });
+  const mismatch = { code: "AI_TASK_IMPORT_PREVIEW_CHECKSUM_MISMATCH" };
+  await assert.rejects(applyPreview(confirm({ ...preview, previewChecksum })), mismatch);
   const full = () => {
     throw Object.assign(new Error("full"), { code: "ENOSPC" });
   };
