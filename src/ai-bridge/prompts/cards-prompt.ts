@@ -66,7 +66,8 @@ const INSTRUCTIONS = [
 const FIELD_RULES = [
   "clientKey is a unique response-local key. It is not a backend card ID or link ID. A link of the Safe Context that you " +
     "keep, move or rename takes its linkRef as clientKey and keeps its url unchanged.",
-  "intendedOperation must be an allowed operation from the generation request.",
+  "intendedOperation must be an allowed operation from the generation request. update_existing_card repeats whatever of the " +
+    "card stays as it is: its storedKind as cardType, its title, its icon and its project status.",
   "referenceCardRef must be an allowed cardRef for existing-card operations, otherwise null.",
   "cardType is collection, project, or empty only when the schema allows it.",
   "empty is proposal-level intent only. It is not a persisted Config kind and identifies no slot.",
