@@ -23,7 +23,7 @@ export function openBrowserWindow(
     async bringUp() {
       if (!(await pipe?.bringUp())) launch();
     },
-    destroy() {
+    close() {
       browser?.removeAllListeners("exit");
       // Where it isn't known what else the browser shows, that may be the user's own pages.
       if (pipe?.isConnected()) browser?.kill();

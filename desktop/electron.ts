@@ -21,6 +21,9 @@ import type {
   WindowOptions,
 } from "./runtime.ts";
 
+/** The user wants the downloaded update, once every window has closed. */
+let isInstalling = false;
+
 /** The runtime of installed builds and of `npm run desktop`. */
 export function createElectronRuntime(): DesktopRuntime {
   return {
@@ -49,6 +52,13 @@ export function createElectronRuntime(): DesktopRuntime {
       app.on("activate", () => events.activate());
       app.on("window-all-closed", () => events.allWindowsClosed());
       app.on("before-quit", () => events.beforeQuit());
+      app.on("will-quit", (event) => {
+        if (isInstalling) {
+          isInstalling = false;
+          event.preventDefault();
+          electronUpdater.autoUpdater.quitAndInstall(false, true);
+        } else events.quitting();
+      });
     },
     whenReady: () => app.whenReady(),
     quit: () => app.quit(),
@@ -89,13 +99,23 @@ function createWindow({ address, ...options }: WindowOptions, events: WindowEven
     autoHideMenuBar: true,
     webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false, webSecurity: true },
   });
+  let mustClose = false;
   window.once("ready-to-show", () => window.show());
   window.on("close", (event) => {
-    if (events.closing() === "close") return;
+    if (mustClose || events.closing() === "close") return;
     event.preventDefault();
     window.hide();
   });
   window.on("closed", () => events.closed());
+  window.webContents.on("will-prevent-unload", (event) => {
+    if (mayLeave(window)) {
+      event.preventDefault();
+      return;
+    }
+    mustClose = false;
+    isInstalling = false;
+    events.keptOpen();
+  });
   window.webContents.on("will-navigate", (event) => {
     if (!events.navigating(event.url)) event.preventDefault();
   });
@@ -110,8 +130,28 @@ function createWindow({ address, ...options }: WindowOptions, events: WindowEven
       window.show();
       window.focus();
     },
-    destroy: () => window.destroy(),
+    close() {
+      mustClose = true;
+      window.close();
+    },
   };
+}
+
+/** Electron keeps a page that holds something unsaved, but doesn't ask as a browser does. */
+function mayLeave(window: BrowserWindow): boolean {
+  // It may be hidden in the tray.
+  window.show();
+  const answer = dialog.showMessageBoxSync(window, {
+    type: "question",
+    title: "Tamsel Quillet",
+    message: "Введённое ещё не сохранено.",
+    detail: "Если закрыть страницу сейчас, оно пропадёт.",
+    buttons: ["Закрыть без сохранения", "Вернуться"],
+    defaultId: 1,
+    cancelId: 1,
+    noLink: true,
+  });
+  return answer === 0;
 }
 
 function createTray({ icon, size, tooltip, doubleClicked }: TrayOptions): Tray {
@@ -174,6 +214,10 @@ function createAutoUpdater(): AutoUpdater {
     },
     check: () => updater().checkForUpdates(),
     download: () => updater().downloadUpdate(),
-    quitAndInstall: () => updater().quitAndInstall(false, true),
+    quitAndInstall() {
+      // The installer ends the program by force when it is still there a moment later, whatever its window holds.
+      isInstalling = true;
+      app.quit();
+    },
   };
 }

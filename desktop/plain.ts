@@ -69,8 +69,8 @@ export function createPlainRuntime(): DesktopRuntime {
       window = opened;
       return {
         bringUp: opened.bringUp,
-        destroy() {
-          opened.destroy();
+        close() {
+          opened.close();
           forget();
         },
       };
@@ -88,7 +88,8 @@ export function createPlainRuntime(): DesktopRuntime {
 
   function quit(): void {
     events?.beforeQuit();
-    window?.destroy();
+    events?.quitting();
+    window?.close();
     process.exit();
   }
 }

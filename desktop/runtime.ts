@@ -21,7 +21,7 @@ export interface DesktopRuntime {
   /** Subscribes to the life of the application; called once, before it is ready. */
   listen(events: ApplicationEvents): void;
   whenReady(): Promise<void>;
-  /** Calls `beforeQuit`, closes everything and ends the process. */
+  /** Calls `beforeQuit`, closes every window and, unless the user keeps one open, ends the process after `quitting`. */
   quit(): void;
 
   removeApplicationMenu(): void;
@@ -40,7 +40,10 @@ export interface ApplicationEvents {
   secondInstance(): void;
   activate(): void;
   allWindowsClosed(): void;
+  /** The windows are about to be closed. */
   beforeQuit(): void;
+  /** Nothing can keep the program any more. */
+  quitting(): void;
 }
 
 export interface MessageBox {
@@ -74,6 +77,8 @@ export interface WindowOptions {
 export interface WindowEvents {
   /** Decides what the close button does. */
   closing(): "close" | "hide";
+  /** The user keeps the window open, and with it the program, for something typed that isn't saved. */
+  keptOpen(): void;
   closed(): void;
   /** Whether the window itself may go to that address. */
   navigating(address: string): boolean;
@@ -85,7 +90,7 @@ export interface DesktopWindow {
   /** Restores, shows and focuses the window. */
   bringUp(): void;
   /** Closes it without asking `closing`. */
-  destroy(): void;
+  close(): void;
 }
 
 export interface TrayOptions {
@@ -128,6 +133,6 @@ export interface AutoUpdater {
   listen(events: UpdaterEvents): () => void;
   check(): Promise<unknown>;
   download(): Promise<unknown>;
-  /** Quits, installs with a visible installer and starts the program again. */
+  /** Quits like `quit`, installs with a visible installer and starts the program again. */
   quitAndInstall(): void;
 }

@@ -53,6 +53,8 @@ export async function startShell({
     },
     beforeQuit() {
       isQuitting = true;
+    },
+    quitting() {
       updates?.stop();
       if (server?.listening) server.close();
     },
@@ -155,8 +157,7 @@ export async function startShell({
       createMainWindow(localUrl);
       return;
     }
-    mainWindow?.destroy();
-    mainWindow = null;
+    mainWindow?.close();
     await runtime.openInBrowser(localUrl);
   }
 
@@ -183,6 +184,9 @@ export async function startShell({
       },
       {
         closing: () => (!isQuitting && settings.closeAction === "tray" ? "hide" : "close"),
+        keptOpen() {
+          isQuitting = false;
+        },
         closed() {
           if (mainWindow === window) mainWindow = null;
         },

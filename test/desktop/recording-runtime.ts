@@ -33,6 +33,8 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
     window: null as WindowEvents | null,
     updater: null as UpdaterEvents | null,
     opensAtLogin: false,
+    /** The user answers that what is typed in the window must not be lost. */
+    keepsWindow: false,
     /** What the updater's next request fails with. */
     updaterFailure: null as Error | null,
   };
@@ -73,6 +75,8 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
     quit() {
       log.push("quit");
       recorded.events?.beforeQuit();
+      if (!recorded.keepsWindow) recorded.events?.quitting();
+      else recorded.window?.keptOpen();
     },
     removeApplicationMenu: () => log.push("remove menu"),
     async showMessage(box) {
@@ -86,8 +90,8 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
       recorded.window = events;
       return {
         bringUp: () => log.push("bring window up"),
-        destroy() {
-          log.push("destroy window");
+        close() {
+          log.push("close window");
           recorded.window = null;
           events.closed();
           recorded.events?.allWindowsClosed();

@@ -80,7 +80,7 @@ test("a user who chose the browser gets the page there, and the program stays in
   await click("В отдельном приложении");
   assert.equal(recorded.log.at(-1), "open window 127.0.0.1");
   await click("В браузере");
-  assert.deepEqual(recorded.log.slice(-2), ["destroy window", "browse 127.0.0.1"]);
+  assert.deepEqual(recorded.log.slice(-2), ["close window", "browse 127.0.0.1"]);
   assert.equal(readSettings().launchMode, "browser");
 
   recorded.events?.secondInstance();
@@ -98,6 +98,12 @@ test("the close button quits or hides the window, as chosen in the tray", async 
   recorded.events?.secondInstance();
   assert.equal(recorded.log.at(-1), "bring window up");
 
+  recorded.keepsWindow = true;
+  await click("Выход");
+  assert.equal(recorded.window?.closing(), "hide", "the user stayed, for something that isn't saved");
+  assert.equal(server.listening, true, "and can still save it");
+
+  recorded.keepsWindow = false;
   await click("Выход");
   assert.equal(recorded.window?.closing(), "close", "a program that quits doesn't hide its window");
   assert.equal(server.listening, false);
@@ -134,7 +140,7 @@ test("a choice that can't be stored is not shown as stored", async (context) => 
   assert.notEqual(recorded.menu, menu, "the menu is built anew, since the system has ticked the item");
   const item = findItem(recorded.menu, "В отдельном приложении");
   assert.equal(item.kind === "radio" && item.checked, true);
-  assert.ok(!recorded.log.includes("destroy window"));
+  assert.ok(!recorded.log.includes("close window"));
 });
 
 test("a second start quits at once", async (context) => {
