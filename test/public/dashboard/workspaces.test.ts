@@ -75,6 +75,12 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   assert.equal(await focused(), "Редактировать текущий workspace");
   assert.deepEqual(await names(), ["💻Работа", "🏠Дом", "🌙Вечер"]);
 
+  // Its own name is no other's.
+  await button("Редактировать текущий workspace").click();
+  await title.press("Enter");
+  await page.getByPlaceholder("Название workspace").waitFor({ state: "detached" });
+  assert.deepEqual((await names()).at(-1), "🌙Вечер");
+
   // What is only typed is not saved.
   await button("Редактировать текущий workspace").click();
   await title.fill("Утро");

@@ -1,0 +1,85 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { openDashboard } from "./dashboard.ts";
+
+const links = [
+  { label: "Первая", type: "command", value: "a" },
+  { label: "Вторая", type: "command", value: "b" },
+];
+const workspaces = [{ title: "Работа", blocks: [{ title: "Сайт", links }, { title: "Счета" }] }, { title: "Дом" }];
+
+test("a half-filled form follows its card and its link through everything but the user's own end of it", async (context) => {
+  const { page, readConfig } = await openDashboard(context, { workspaces });
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const card = page.getByRole("article", { name: "Сайт" });
+  const row = card.getByRole("group", { name: "Первая" });
+  const form = row.locator(".link-form-panel");
+  const typed = form.getByLabel("Название", { exact: true });
+  await page.click("#editModeToggle");
+  await row.getByRole("button", { name: "Изменить ссылку" }).click();
+  await page.keyboard.type("Главная");
+
+  const events = {
+    "its link moves": () => row.getByRole("button", { name: "Перетащить ссылку" }).press("ArrowDown"),
+    "another card moves": () =>
+      page
+        .getByRole("article", { name: "Счета" })
+        .getByRole("button", { name: "Перетащить карточку" })
+        .press("ArrowLeft"),
+    "another title is edited": async () => {
+      await page.click("#appTitleEditButton");
+      await page.keyboard.type("Панель");
+      await page.keyboard.press("Enter");
+    },
+    "another workspace is shown": async () => {
+      await button("Открыть workspace: Дом").click();
+      await form.waitFor({ state: "detached" });
+      await button("Открыть workspace: Работа").click();
+    },
+    "everything is loaded anew": async () => {
+      await page.click("#refreshFaviconsButton");
+      await page.getByText("Конфиг и задачи обновлены").waitFor();
+    },
+    "edit mode is not left after all": async () => {
+      await page.click("#editModeToggle");
+      await button("Продолжить правку").click();
+    },
+  };
+  for (const [name, happen] of Object.entries(events)) {
+    await happen();
+    assert.equal(await typed.inputValue(), "Главная", name);
+  }
+  await typed.press("Enter");
+  await page.getByText("Ссылка сохранена").waitFor();
+  const { blocks } = readConfig().workspaces[0] ?? {};
+  assert.deepEqual(
+    blocks?.map(({ title, links }) => [title, ...links.map(({ label }) => label)]),
+    [["Счета"], ["Сайт", "Вторая", "Главная"], ["Карточка 3"]],
+  );
+});
+
+test("leaving edit mode without saving takes back what is typed and what could not be saved, and nothing else", async (context) => {
+  const { page, errors, readConfig } = await openDashboard(context, { appTitle: "Панель", workspaces });
+  const rename = async (name: string) => {
+    await page.click("#appTitleEditButton");
+    await page.keyboard.type(name);
+    await page.keyboard.press("Enter");
+  };
+  await page.click("#editModeToggle");
+  await rename("Сохранено");
+  await page.getByText("Название панели сохранено").waitFor();
+  await page.route("**/api/config", (route) => route.abort());
+  await rename("Не сохранено");
+  await page.getByText("Ошибка сохранения").waitFor();
+  await page.unroute("**/api/config");
+  await page.getByRole("button", { name: "Добавить ссылку" }).click();
+  await page.keyboard.type("example.ru");
+  await page.click("#editModeCancel");
+  await page.getByRole("button", { name: "Выйти без сохранения", exact: true }).click();
+  await page.getByText("Незавершённые изменения отменены").waitFor();
+  await page.click("#editModeToggle");
+  assert.equal(await page.locator(".link-form-panel, .notification").count(), 0);
+  assert.equal(await page.innerText("#appTitle"), "Сохранено");
+  assert.equal(readConfig().appTitle, "Сохранено");
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
