@@ -17,7 +17,7 @@ export interface ShellOptions {
   runtime: DesktopRuntime;
   /** Loads the server's code, which fixes its paths at that moment: never before the data folder is set. */
   loadServer: () => Promise<{ HOST: string; startServer(options: { host: string; port: number }): { server: Server } }>;
-  buildSettings: { appId: string; licenceUrl: string; privacyUrl: string };
+  buildSettings: { appId: string; licenceUrl: string; privacyUrl: string; updateFeedUrl: string };
   environment?: NodeJS.ProcessEnv;
 }
 
@@ -245,8 +245,9 @@ export async function startShell({
         checkForUpdates: () => void updates?.checkForUpdates({ manual: true }),
         downloadUpdate: () => void updates?.downloadAvailable(),
         installUpdate: () => void updates?.installDownloaded(),
-        openLicence: () => openExternalUrl(buildSettings.licenceUrl),
-        openPrivacyPolicy: () => openExternalUrl(buildSettings.privacyUrl),
+        licenceUrl: buildSettings.licenceUrl,
+        privacyUrl: buildSettings.privacyUrl,
+        openDocument: openExternalUrl,
         openNotices() {
           const folder = runtime.isPackaged ? runtime.resourcesFolder : runtime.applicationFolder;
           runtime
@@ -287,7 +288,8 @@ export async function startShell({
       autoUpdater: runtime.autoUpdater,
       dialog: runtime,
       currentVersion: runtime.version,
-      isPackaged: runtime.isPackaged,
+      // A build without an address for updates has nowhere to ask.
+      isPackaged: runtime.isPackaged && buildSettings.updateFeedUrl !== "",
       platform: runtime.platform,
       onStateChange: rebuildTrayMenu,
       beforeInstall() {

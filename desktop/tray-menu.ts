@@ -16,8 +16,10 @@ export interface TrayMenuOptions {
   checkForUpdates(): void;
   downloadUpdate(): void;
   installUpdate(): void;
-  openLicence(): void;
-  openPrivacyPolicy(): void;
+  /** Empty where the build has none. */
+  licenceUrl: string;
+  privacyUrl: string;
+  openDocument(address: string): void;
   openNotices(): void;
   quit(): void;
 }
@@ -35,6 +37,12 @@ export function trayMenu(options: TrayMenuOptions): MenuItem[] {
     label,
     checked: settings.closeAction === action,
     click: () => options.changeCloseAction(action),
+  });
+  const webDocument = (label: string, address: string): MenuItem => ({
+    kind: "command",
+    label,
+    enabled: address !== "",
+    click: () => options.openDocument(address),
   });
   return [
     { kind: "command", label: "Открыть Tamsel Quillet", click: options.open },
@@ -59,8 +67,8 @@ export function trayMenu(options: TrayMenuOptions): MenuItem[] {
     { kind: "separator" },
     { kind: "command", label: `Версия ${options.version}`, enabled: false },
     updateItem(options),
-    { kind: "command", label: "Лицензионное соглашение", click: options.openLicence },
-    { kind: "command", label: "Конфиденциальность", click: options.openPrivacyPolicy },
+    webDocument("Лицензионное соглашение", options.licenceUrl),
+    webDocument("Конфиденциальность", options.privacyUrl),
     { kind: "command", label: "Лицензии сторонних компонентов", click: options.openNotices },
     { kind: "separator" },
     { kind: "command", label: "Выход", click: options.quit },

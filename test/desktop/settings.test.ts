@@ -16,6 +16,7 @@ test("settings that can't be read fall back one by one", (context) => {
     fs.readFileSync(file, "utf8"),
     '{\n  "schemaVersion": 2,\n  "firstRunCompleted": false,\n  "launchMode": "browser",\n  "closeAction": "quit"\n}\n',
   );
+  assert.equal(store.update({ closeAction: "tray" }).launchMode, "browser", "a second change keeps the first");
   const cases: [string, object][] = [
     ["", {}],
     ["[1]", {}],

@@ -8,7 +8,12 @@ import { lockFolder } from "../../src/storage/folder-lock.ts";
 import { createRecordingRuntime, findItem, type RecordingOptions } from "./recording-runtime.ts";
 
 const FIRST_RUN = "Первый запуск Tamsel Quillet";
-const buildSettings = { appId: "test.quillet", licenceUrl: "https://maker.example/licence", privacyUrl: "" };
+const buildSettings = {
+  appId: "test.quillet",
+  licenceUrl: "https://maker.example/licence",
+  privacyUrl: "",
+  updateFeedUrl: "",
+};
 
 async function start(context: TestContext, options: RecordingOptions & { stored?: object; failure?: Error } = {}) {
   const { runtime, recorded } = createRecordingRuntime(options);
@@ -64,6 +69,13 @@ test("the first start asks how to open the page, then shows it in a window", asy
   ]);
   assert.equal(recorded.opensAtLogin, true);
   assert.equal(findItem(recorded.menu, "Запускать вместе с Windows").kind, "checkbox");
+  const isEnabled = (label: string) => {
+    const item = findItem(recorded.menu, label);
+    return item.kind === "command" && item.enabled;
+  };
+  assert.equal(isEnabled("Лицензионное соглашение"), true);
+  assert.equal(isEnabled("Конфиденциальность"), false, "the build has no address for it");
+  assert.equal(isEnabled("Проверить обновления"), false, "nor for updates");
   assert.deepEqual(readSettings(), {
     schemaVersion: 2,
     firstRunCompleted: true,

@@ -127,8 +127,9 @@ test("the tray tells the state of the update", () => {
       checkForUpdates: nothing,
       downloadUpdate: nothing,
       installUpdate: nothing,
-      openLicence: nothing,
-      openPrivacyPolicy: nothing,
+      licenceUrl: "",
+      privacyUrl: "",
+      openDocument: nothing,
       openNotices: nothing,
       quit: nothing,
     });
