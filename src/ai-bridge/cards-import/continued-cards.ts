@@ -50,8 +50,8 @@ export function findContinuedCards(rows: CardToPlace[], config: DashboardConfig)
   }
   for (const row of rows) {
     const card = findReferencedCard(config, row.proposal);
-    const isFree = card && rows.some((other) => other.occupant === card && isReplacing(other));
-    if (isFree && !continued.has(row) && ![...continued.values()].includes(card)) continued.set(row, card);
+    const isFilled = card && rows.some((other) => other.occupant === card && isReplacing(other));
+    if (isFilled && !continued.has(row) && ![...continued.values()].includes(card)) continued.set(row, card);
   }
   return continued;
 }

@@ -38,27 +38,19 @@ export function findHandedBackLinks(
   };
 
   const ownLinks = collectOwnLinks(config, shownCards);
-  const sought = [
-    ...rows.flatMap(({ proposal, mapping, occupant }) => {
-      // What is added to a card is none of its links.
-      const home =
-        getLinkStrategy(proposal) === "merge_append" ? null : (findReferencedCard(config, proposal) ?? occupant);
-      return proposal.links.map((link) => ({ link, home, isTaken: isSelected(link, mapping) }));
-    }),
-    ...otherProposals.flatMap((proposal) => {
-      const home = findReferencedCard(config, proposal);
-      return proposal.links.map((link) => ({ link, home, isTaken: false }));
-    }),
-  ];
+  const others = otherProposals.map((proposal) => ({ proposal, mapping: null }));
+  const sought = [...rows, ...others].flatMap(({ proposal, mapping }) => {
+    // What is added to a card is none of its links.
+    const home = getLinkStrategy(proposal) === "merge_append" ? null : findReferencedCard(config, proposal);
+    return proposal.links.map((link) => ({ link, home, isTaken: mapping !== null && isSelected(link, mapping) }));
+  });
   const groups = [sought.filter(({ isTaken }) => isTaken), sought.filter(({ isTaken }) => !isTaken)];
   const found = matchLinks(groups, ownLinks, isGivenUp);
 
   const fates = new Map<LinkRecord, "taken" | "waiting" | "dropped">();
   const leaving = new Set<LinkRecord>();
-  // A link that can't be told apart may be the one that is missing: it stays rather than that its address is lost.
-  const unclear = new Set(
-    sought.filter(({ link }) => !found.has(link) && isShort(link)).map((s) => s.link.comparisonKey),
-  );
+  // Where a proposed link could be any of several, they stay: better one too many than an address lost.
+  const unclear = new Set(sought.flatMap(({ link }) => (!found.has(link) && isShort(link) ? link.comparisonKey : [])));
   for (const own of [...ownLinks.values()].flat()) {
     fates.set(own.stored, unclear.has(own.shortUrl) ? "waiting" : "dropped");
   }

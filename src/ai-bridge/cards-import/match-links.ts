@@ -3,9 +3,9 @@ import type { CardRecord } from "../../../model/dashboard.ts";
 import { type ComparedTitle, compareTitles, prepareTitle } from "../title-similarity.ts";
 import type { OwnLink, OwnLinks } from "./own-links.ts";
 
-/** A proposed link, and the card whose links it is most likely one of. */
 export interface SoughtLink {
   link: ProposedLink;
+  /** The card that its proposal updates: the link is most likely one of that card's. */
   home: CardRecord | null;
 }
 
