@@ -163,6 +163,8 @@ export interface AdvisoryCardReference {
   cardSnapshotChecksum: string;
   title: string;
   icon: string;
+  /** Null where the prompt has not shown it. */
+  projectStatus: ProjectStatus | null;
   /** The links whose titles and short addresses the prompt has shown. */
   shownLinks: { linkRef: string; label: string; value: string }[];
 }

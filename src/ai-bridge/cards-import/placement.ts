@@ -58,8 +58,11 @@ export function placeCards(
 
 /** What the answer says of a card itself. */
 function createFace(row: CardToPlace, continued: CardRecord | null, data: PlacementData): CardRecord {
-  const { cardType, project } = row.proposal;
-  const status = project?.status ?? "active";
+  const { cardType, project, reference } = row.proposal;
+  const shownStatus = data.shownCards?.[reference.cardRef ?? ""]?.projectStatus;
+  const isStatusLeft = shownStatus === null || shownStatus === project?.status;
+  const { status = "active" } =
+    (isStatusLeft && continued?.kind === "project" && continued.projectMeta) || project || {};
   if (cardType === "empty") return createDefaultProjectBlock(row.slot - 1);
   return {
     title: keepOwnText("title", maxCardTitleLength, row, data),
@@ -71,8 +74,8 @@ function createFace(row: CardToPlace, continued: CardRecord | null, data: Placem
 }
 
 /**
- * Where an assistant hands back the title or the icon that it was shown, the user's own text stays: whole, and with what
- * the user has changed since.
+ * Where an assistant hands back the title or the icon that it was shown, or says nothing of it, the user's own text
+ * stays: whole, and with what the user has changed since.
  */
 function keepOwnText(
   member: "title" | "icon",
@@ -84,7 +87,7 @@ function keepOwnText(
   const isHandedBack = (text: string) => handBack(text, maxLength) === proposed;
   const shown = shownCards?.[proposal.reference.cardRef ?? ""]?.[member];
   const referenced = findReferencedCard(config, proposal);
-  if (shown !== undefined && isHandedBack(shown)) return referenced?.[member] ?? shown;
+  if (shown !== undefined && (proposed === "" || isHandedBack(shown))) return referenced?.[member] ?? shown;
   const cards = config.workspaces.flatMap(({ blocks }) => blocks);
   return [occupant, ...cards].map((card) => card[member]).find(isHandedBack) ?? proposed;
 }

@@ -170,8 +170,11 @@ function checkContents(
   addError: AddError,
 ): void {
   if (cardType !== "empty") {
-    if (!title || typeof title !== "string") addError("REQUIRED_FIELD_MISSING", "Card title обязателен.", "title");
-    if (!icon || typeof icon !== "string") addError("REQUIRED_FIELD_MISSING", "Card icon обязателен.", "icon");
+    // An update may leave them as they are. Perhaps the assistant wasn't even shown them.
+    const isMissing = (value: unknown) =>
+      value === null ? intendedOperation !== "update_existing_card" : !value || typeof value !== "string";
+    if (isMissing(title)) addError("REQUIRED_FIELD_MISSING", "Card title обязателен.", "title");
+    if (isMissing(icon)) addError("REQUIRED_FIELD_MISSING", "Card icon обязателен.", "icon");
     return;
   }
   const isEmpty = [givenTitle, givenIcon, project].every((value) => value === null) && listOf(links).length === 0;

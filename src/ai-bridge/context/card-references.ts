@@ -9,7 +9,7 @@ import type { CardEntry, ContextSnapshot } from "./snapshot.ts";
 /** What "C1", "C2" and so on of the cards' context stand for: the same cards under the same numbers, and their links. */
 export function listCardReferences(
   snapshot: ContextSnapshot,
-  { selection }: ValidatedContextRequest,
+  { selection, options }: Pick<ValidatedContextRequest, "selection" | "options">,
 ): Record<string, AdvisoryCardReference> {
   const cards = selectEntries(snapshot.cards, selection.cardIds, "card");
   const links = selectEntries(snapshot.cardLinks, selection.cardLinkSelectors, "card link")
@@ -20,12 +20,17 @@ export function listCardReferences(
       const shownLinks = links
         .filter((link) => link.card === card)
         .map(({ linkRef, raw: { label, value } }) => ({ linkRef, label, value }));
-      return [`C${index + 1}`, { ...referTo(card), shownLinks }];
+      const projectStatus = (options.includeProjectStatuses && card.raw.projectMeta?.status) || null;
+      return [`C${index + 1}`, { ...referTo(card), projectStatus, shownLinks }];
     }),
   );
 }
 
-function referTo({ raw, workspace, slotIndex }: CardEntry): Omit<AdvisoryCardReference, "shownLinks"> {
+function referTo({
+  raw,
+  workspace,
+  slotIndex,
+}: CardEntry): Omit<AdvisoryCardReference, "projectStatus" | "shownLinks"> {
   const { id = "", title, icon, kind, projectMeta = null, links } = raw;
   return {
     cardId: id,

@@ -71,7 +71,8 @@ const FIELD_RULES = [
   "referenceCardRef must be an allowed cardRef for existing-card operations, otherwise null.",
   "cardType is collection, project, or empty only when the schema allows it.",
   "empty is proposal-level intent only. It is not a persisted Config kind and identifies no slot.",
-  "title and icon describe proposed content. Null values are for empty proposals where allowed.",
+  "title and icon describe proposed content. Null values are for empty proposals where allowed, and in update_existing_card " +
+    "for what the Safe Context does not show.",
   "project may contain only allowed project status values, and only for project cards. Otherwise it is null.",
   "links are ordered. The array keeps the desired order. For update_existing_card it replaces the links that the Safe " +
     "Context shows of the card: repeat those that stay. An empty array leaves them as they are.",

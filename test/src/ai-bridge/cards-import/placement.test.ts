@@ -49,7 +49,7 @@ const cases: Record<string, Case> = {
   "better names for cards cost no link": {
     before: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER], 2: [ROUTER] },
     hidden: ["Смета"],
-    answer: [update(1, [], { title: "Офис" }), update(2, [], { title: "Сервер" })],
+    answer: [update(1, [], { title: "Офис" }), update(2, [], { title: "Сервер", icon: null })],
     after: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER], 2: [ROUTER] },
   },
   "what was not shown keeps its place between sorted links; what is not handed back goes": {

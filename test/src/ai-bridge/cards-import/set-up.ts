@@ -131,7 +131,10 @@ export function startCardsImport() {
       settingsChecksum: checksum,
       promptChecksum: checksum,
       referenceMapChecksum: checksum,
-      cardReferences: listCardReferences(snapshot, { selection } as ValidatedContextRequest),
+      cardReferences: listCardReferences(snapshot, {
+        selection,
+        options: { includeProjectStatuses: true },
+      } as ValidatedContextRequest),
       constraints: {
         allowedOperations: [
           "propose_new_card",
