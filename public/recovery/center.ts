@@ -13,8 +13,17 @@ import { createLoading } from "./loading.ts";
 import { createRecoveryTours } from "./recovery-tours.ts";
 import type { RecoveryApi } from "./requests.ts";
 import { createRestore } from "./restore.ts";
-import { ALL_SOURCES, RECOMMENDED_FILTERS, type SourceFilters } from "./source-list.ts";
-import { canLeave, createInitialState, dropPreview, hasCapability, isOutcomeUnknown, PAGE_SIZE } from "./state.ts";
+import { ALL_SOURCES, filterAndGroupSources, type SourceFilters } from "./source-list.ts";
+import {
+  canLeave,
+  createInitialState,
+  dropPreview,
+  getRecoveryWizardStep,
+  getSourceFilters,
+  hasCapability,
+  isOutcomeUnknown,
+  PAGE_SIZE,
+} from "./state.ts";
 import { createRecoveryView } from "./view.ts";
 
 export interface RecoveryNeighbours {
@@ -46,7 +55,7 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     tours.leaveScreen();
     recoveryTours.startAgain();
     state.wizardStep = 1;
-    if (!isOutcomeUnknown(state)) state.notice = null;
+    if (!isOutcomeUnknown(state)) dropResult();
     showScreen("recoveryScreen", { onEscape, onHide: leave, returnFocus: () => findReturnFocus(opener) });
     document.body.classList.add("recovery-screen-open");
     void loading.refresh({ preserveNotice: true }).then(() => keepFocus(null));
@@ -55,8 +64,22 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
   }
 
   async function refresh(button: HTMLElement): Promise<void> {
-    await (isOutcomeUnknown(state) ? restore.checkOutcome() : loading.refresh());
+    if (isOutcomeUnknown(state)) {
+      await restore.checkOutcome();
+    } else {
+      const isComparing = getRecoveryWizardStep(state) === 3;
+      loading.cancelPreview();
+      dropResult();
+      state.wizardStep = isComparing ? 2 : 1;
+      await loading.refresh({ preserveWizardStep: true });
+    }
     keepFocus(button);
+  }
+
+  /** What became of an earlier restore says nothing of the data as they are now. */
+  function dropResult(): void {
+    state.success = null;
+    state.notice = null;
   }
 
   /** A button that was disabled meanwhile has lost the focus, or has gone: the next one follows the verdict. */
@@ -127,7 +150,10 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
       filter(ALL_SOURCES);
       leadToSource(0, button);
     },
-    "reset-filters": () => filter(RECOMMENDED_FILTERS),
+    "reset-filters"() {
+      state.filters = {};
+      filter({});
+    },
     "select-source"({ dataset }) {
       state.legacyResolutions = {};
       return loading.selectSource(dataset.sourceId ?? "");
@@ -161,6 +187,9 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
 
   function filter(filters: Partial<SourceFilters>): void {
     state.filters = { ...state.filters, ...filters };
+    // Whoever asks for copies of one type gets to see them, whatever state they are in.
+    const isEmpty = filterAndGroupSources(state.catalog?.sources ?? [], getSourceFilters(state)).length === 0;
+    if (filters.type && isEmpty) state.filters.status = "all";
     state.visibleLimit = PAGE_SIZE;
     view.render();
   }
@@ -202,8 +231,11 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     /** Normal work is possible again. */
     exitMandatory({ close = true } = {}): boolean {
       state.mandatory = false;
-      if (close) hideScreen("recoveryScreen");
-      else view.render();
+      if (!close) view.render();
+      else if (view.isOpen()) {
+        restore.tellUnread();
+        hideScreen("recoveryScreen");
+      }
       return true;
     },
   };

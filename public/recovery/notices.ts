@@ -51,6 +51,17 @@ const UNPROTECTED: Notice = {
   action: "retry-preview",
 };
 
+const ROLLED_BACK: Notice = {
+  tone: "warning",
+  outcome: "safely-stopped",
+  title: "Восстановление отменено — прежние данные на месте",
+  message: "Quillet не смог заменить данные выбранной копией и вернул всё, как было.",
+  dataState: "Текущие данные не изменены этой попыткой.",
+  nextStep: "Устраните причину, если она известна, и подготовьте новое сравнение.",
+  details: null,
+  action: "retry-preview",
+};
+
 export const UNKNOWN: Notice = {
   tone: "danger",
   outcome: "uncertain",
@@ -72,11 +83,12 @@ const BY_CODE: Readonly<Record<string, Notice>> = {
 
 /** For a restore that the server refused or did not answer. */
 export function createOperationNotice({ code, message, details }: TasksApiError): Notice {
-  const notice = ownMember(BY_CODE, code) ?? UNKNOWN;
-  const { reasons, protectionError, protectionCode } = (details ?? {}) as Record<string, unknown>;
+  const { reasons, protectionError, protectionCode, commitState, operationError, operationCode } = (details ??
+    {}) as Record<string, unknown>;
+  const notice = commitState === "rolled_back" ? ROLLED_BACK : (ownMember(BY_CODE, code) ?? UNKNOWN);
   if (notice !== STALE_PREVIEW) {
-    const cause = protectionCode === "ENOSPC" ? " На диске не хватило места." : "";
-    const technical = [code, message, protectionError].filter(Boolean).join(" · ");
+    const cause = [protectionCode, operationCode].includes("ENOSPC") ? " На диске не хватило места." : "";
+    const technical = [code, message, protectionError ?? operationError].filter(Boolean).join(" · ");
     return { ...notice, message: notice.message + cause, details: technical };
   }
   return { ...notice, details: Array.isArray(reasons) ? reasons.join(", ") : code };

@@ -79,10 +79,10 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
     state.preview = null;
     state.previewError = null;
     notify({ type: notice.tone === "danger" ? "error" : "warning", title: notice.title, message: notice.message });
+    state.notice = notice;
     const isUnknown = notice.action === "reload-authoritative";
     if (!isUnknown) await readHealth("recovery-apply-failure"); // a refused restore may have closed the gate too
     state.applying = false;
-    state.notice = notice;
     if (isUnknown) await checkOutcome();
     else view.show("recovery-result-summary");
   }
@@ -112,8 +112,8 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
     } else {
       state.success = null;
       state.notice = toCheckedNotice(notice);
-      if (!view.isOpen()) tellOnDashboard(state.notice);
     }
+    if (!view.isOpen()) tellUnread();
     view.show("recovery-result-summary");
   }
 
@@ -135,12 +135,14 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
     return read.status === "rejected" ? read.reason : null;
   }
 
-  return { apply, checkOutcome };
-}
+  /** The center goes with the mode that needed it, and its warning must not go unread. */
+  function tellUnread(): void {
+    if (!state.notice || state.notice === CHECKING) return;
+    const { title, dataState } = state.notice;
+    showNotification({ type: "warning", title, message: dataState, duration: 0 });
+  }
 
-/** The center has gone with the mode that needed it, and its warning must not go unread. */
-function tellOnDashboard({ title, dataState }: Notice): void {
-  showNotification({ type: "warning", title, message: dataState, duration: 0 });
+  return { apply, checkOutcome, tellUnread };
 }
 
 function createAppliedSuccessState(result: RecoveryApplyResult): AppliedRestore {

@@ -1,4 +1,4 @@
-import type { RecoverySourceDescriptor } from "../../model/recovery.ts";
+import type { RecoveryOverview, RecoverySourceDescriptor } from "../../model/recovery.ts";
 import { formatDateTime } from "../ui/date-time.ts";
 import { formatReason, formatSourceType } from "./texts.ts";
 
@@ -13,17 +13,15 @@ export interface SourceFilters {
   collapseDuplicates: boolean;
 }
 
-/** Whole copies that can be restored as they are, each of them once. */
-export const RECOMMENDED_FILTERS: Readonly<SourceFilters> = {
+/** Everything that there is, equal copies only once. */
+export const ALL_SOURCES: Readonly<SourceFilters> = {
   search: "",
-  type: "unified",
-  status: "ready",
+  type: "all",
+  status: "all",
   protectedOnly: false,
   duplicatesOnly: false,
   collapseDuplicates: true,
 };
-
-export const ALL_SOURCES: Readonly<SourceFilters> = { ...RECOMMENDED_FILTERS, type: "all", status: "all" };
 
 /** A copy, and how many others hold exactly the same. */
 export interface SourceEntry {
@@ -34,9 +32,28 @@ export interface SourceEntry {
 
 const TYPES: Readonly<Record<string, readonly string[]>> = {
   unified: ["unified_snapshot"],
+  settings: ["protected_config_snapshot", "legacy_latest_config", "legacy_config_history"],
   protected: ["protected_config_snapshot"],
   legacy: ["legacy_latest_config", "legacy_config_history"],
 };
+
+const STATES: Readonly<Record<string, readonly SourceState[]>> = {
+  usable: ["ready", "legacy"],
+};
+
+/**
+ * What can be restored, and costs least: sound tasks stay as they are with copies of the settings alone, damaged ones
+ * are in whole copies only.
+ */
+export function recommendFilters(
+  sources: readonly RecoverySourceDescriptor[],
+  currentState: RecoveryOverview["currentState"] | undefined,
+): SourceFilters {
+  const isDamaged = (name: "config" | "tasks") => currentState?.[name].status === "invalid";
+  const type = isDamaged("tasks") ? "unified" : isDamaged("config") ? "settings" : "all";
+  const recommended = { ...ALL_SOURCES, type, status: "usable" };
+  return filterAndGroupSources(sources, recommended).length > 0 ? recommended : { ...recommended, type: "all" };
+}
 
 /** The copies that the filters leave, in the catalogue's order. Equal ones stand together where the newest of them is. */
 export function filterAndGroupSources(
@@ -48,7 +65,7 @@ export function filterAndGroupSources(
   for (const source of sources) {
     const isShown =
       (filters.type === "all" || (TYPES[filters.type] ?? [filters.type]).includes(source.sourceType)) &&
-      (filters.status === "all" || filters.status === getSourceStateKey(source)) &&
+      (filters.status === "all" || (STATES[filters.status] ?? [filters.status]).includes(getSourceStateKey(source))) &&
       (!filters.protectedOnly || source.protected) &&
       (!filters.duplicatesOnly || (source.duplicateGroup?.count ?? 0) >= 2) &&
       (wanted === "" || getSearchText(source).includes(wanted));

@@ -134,6 +134,10 @@ function getRecoveryNextStep(state: RecoveryState): string {
   if (state.runtime?.blockingIssues.some(({ sourceCode }) => sourceCode === "ENOSPC")) {
     return "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.";
   }
+  // A start has just tried it.
+  if (state.runtime?.blockingIssues.some(({ code }) => code === "TRANSACTION_RECOVERY_FAILED")) {
+    return "Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.";
+  }
   if (!hasCapability(state, "recoveryApply")) {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }

@@ -46,6 +46,7 @@ export function closeQuestion(answer: unknown = null): void {
 function ignoreFirstKeys(dialog: HTMLElement): void {
   const shownAt = performance.now();
   dialog.addEventListener("keydown", (event) => {
-    if (performance.now() - shownAt < READING_TIME) event.preventDefault();
+    const isAnswer = event.target instanceof HTMLButtonElement;
+    if (isAnswer && performance.now() - shownAt < READING_TIME) event.preventDefault();
   });
 }

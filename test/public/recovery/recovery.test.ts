@@ -36,10 +36,12 @@ async function openRenamed(context: test.TestContext) {
 }
 
 test("an earlier copy brings its data back, and the next change builds on them", async (context) => {
-  const { page, readConfig } = await openRenamed(context);
+  const { page, errors, readConfig } = await openRenamed(context);
   await openSources(page);
   await press(page, /^Проверить будущие изменения/);
   await page.getByRole("heading", { name: "Текущие данные ещё не изменены" }).waitFor();
+  await press(page, "Обновить"); // the comparison may be outdated: back to the copies
+  await press(page, /^Проверить будущие изменения/);
 
   // The question is left by Escape, and the center stays on its comparison.
   await press(page, "Перейти к подтверждению восстановления");
@@ -50,10 +52,40 @@ test("an earlier copy brings its data back, and the next change builds on them",
   assert.equal(readConfig().appTitle, "Сейчас");
 
   await confirmRestore(page);
-  await page.getByText("Восстановление завершено и проверено").waitFor(); // for a few seconds
+  await page.getByText("Настройки из старой копии восстановлены").waitFor(); // for a few seconds
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
   await renameOnPage(page, "Дальше");
   assert.equal(readConfig().appTitle, "Дальше");
+
+  // Opened anew, the center begins with the present data. Where a copy can't be put in place, they are as before.
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  const error = { code: "RECOVERY_APPLY_FAILED", message: "", details: { commitState: "rolled_back" } };
+  await page.route("**/api/recovery/apply", (route) => route.fulfill({ status: 503, json: { ok: false, error } }));
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "прежние данные на месте" }).waitFor();
+  assert.match(errors.splice(0).join(), /503/);
+});
+
+test("where only the settings are damaged, their copies are offered, and the tasks stay", async (context) => {
+  const { page, program } = await openRenamed(context);
+  const { revision: expectedRevision } = (await (await fetch(`${program.url}/api/tasks/state`)).json()).data;
+  await fetch(`${program.url}/api/tasks`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ title: "Остаётся", expectedRevision }),
+  });
+  await program.stop();
+  fs.writeFileSync(path.join(program.dataDir, "config.json"), '{"workspaces": [');
+  const again = await startProgram({ dataDir: program.dataDir });
+  context.after(again.stop);
+  await page.goto(again.url);
+  await press(page, "Выбрать резервную копию");
+  await press(page, /^Проверить будущие изменения/);
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  const { tasks } = (await (await fetch(`${again.url}/api/tasks/state`)).json()).data;
+  assert.equal(tasks[0].title, "Остаётся");
 });
 
 test("a change that could not be saved is saved before a restore, or its loss is told", async (context) => {
@@ -131,6 +163,7 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await page.locator(":focus", { hasText: "Вернуться к проверке" }).waitFor();
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("Space");
+  await page.waitForTimeout(500); // until then no key answers
   await goOn(/Да, начать/);
   await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor(); // for a few seconds
   await page.waitForSelector("#dashboardScreen:not([hidden])");
@@ -175,7 +208,6 @@ test("a copy of the settings alone asks what becomes of projects that it lacks",
   await openSources(page);
   await page.getByRole("combobox", { name: "Тип" }).click();
   await page.getByRole("option", { name: "Старые копии настроек" }).click();
-  await press(page, "Показать все копии");
   // The list narrows with every letter, and the typing goes on.
   await page.getByPlaceholder("Дата или причина создания…").click();
   await page.keyboard.type("последняя резервная", { delay: 5 });
