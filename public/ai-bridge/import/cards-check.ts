@@ -2,6 +2,7 @@ import type { CardMapping, CardsImportPreview } from "../../../model/ai-bridge/c
 import { errorCode } from "../../../model/coded-error.ts";
 import { cloneJson } from "../../../model/json.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
+import { formatDateTime } from "../../ui/date-time.ts";
 import { AiBridgeApiError } from "../api-error.ts";
 import type { FlowSurroundings } from "../flow.ts";
 import { forgetPromptContext } from "../prompt/prompt-context.ts";
@@ -101,6 +102,11 @@ export function createCardsCheck({ api, saveLeftovers }: FlowSurroundings) {
     show(preview: CardsImportPreview): CardsDecisions {
       decisions = readDecisions(preview);
       return decisions;
+    },
+
+    /** An assistant that was asked twice may speak of other cards under the same names. */
+    describeRequest({ promptContext: { createdAt, goal } }: CardsImportPreview): string {
+      return createdAt ? `Прочитано как ответ на запрос от ${formatDateTime(createdAt)}: «${goal}».` : "";
     },
 
     describeImported: () => (imported.size > 0 ? `Уже импортировано карточек из этого ответа: ${imported.size}.` : ""),

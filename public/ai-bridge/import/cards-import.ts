@@ -84,17 +84,15 @@ function createCardsImportKind(
       const isElsewhere = (issue: object) => !inRows.has(JSON.stringify(issue));
       return {
         figures: listFigures(preview),
-        remarks: [checks.describeImported()],
+        remarks: [checks.describeRequest(preview), checks.describeImported()],
         findings: [
           createFindings("cards", "Блокирующие ошибки", preview.errors.filter(isElsewhere), "red"),
           createFindings("cards", "Предупреждения", preview.warnings.filter(isElsewhere), "amber"),
         ],
-        decisions: element(
-          "div",
-          { class: "bridge-part", "data-onboarding-id": "ai-bridge-cards-preview-body" },
+        decisions: [
           createPlacements(preview, mappings, checks.isImported, onDecision),
           createLifecycle(preview.lifecycle, projects, onDecision),
-        ),
+        ],
         lastCheck: describeLastCheck(preview),
       };
     },

@@ -72,8 +72,8 @@ export interface PreviewParts {
   remarks?: string[];
   /** What was found in the answer as a whole. */
   findings: (HTMLElement | null)[];
-  /** What the user decides about, one by one. */
-  decisions: HTMLElement | null;
+  /** What the user decides about, one by one, in lists. */
+  decisions: (HTMLElement | null)[];
   /** Stands over the last check. */
   footnote?: string;
   lastCheck: LastCheckTexts;

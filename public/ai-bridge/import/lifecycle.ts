@@ -33,10 +33,10 @@ export function createLifecycle(
     "ai-bridge-cards-preview-lifecycle",
     element(
       "p",
-      { class: "section-text" },
+      { class: "group-text" },
       `Исчезнет проектов: ${disappearingProjects.length} · появится: ${appearingProjects.length} · затронуто задач: ${affectedTasks.length}.`,
     ),
-    rows.length > 0 && element("div", { class: "rows panel" }, ...rows),
+    ...rows,
   );
 }
 

@@ -2,6 +2,7 @@ import type {
   CardAcknowledgements,
   CardMapping,
   CardMappingView,
+  CardProposalView,
   CardSlotSummary,
   CardsImportIssue,
   TargetCatalog,
@@ -47,8 +48,8 @@ export function createPlacement(
   workspaces: TargetCatalog["workspaces"],
   onDecision: () => void,
 ): HTMLElement {
-  const title = toText(proposal.title) || "Пустая карточка";
-  const operation = nameOf(OPERATIONS, proposal.intendedOperation, "операция не указана");
+  const { title, sign } = describeFace(proposal);
+  const purpose = describePurpose(proposal, workspaces);
   const included = createTickBox("Импортировать эту карточку", mapping.included, (isTicked) => {
     mapping.included = isTicked;
     onDecision();
@@ -75,7 +76,7 @@ export function createPlacement(
     element(
       "div",
       { class: "item-body placement-body" },
-      createProposedLinks(proposal.links, mapping, errors, onDecision),
+      createProposedLinks(proposal.links, mapping, view.diff ?? null, errors, onDecision),
       element(
         "div",
         { class: "bridge-part" },
@@ -99,18 +100,37 @@ export function createPlacement(
       "div",
       { class: "row" },
       included,
-      createTile(toText(proposal.icon)),
+      createTile(sign),
       element(
         "div",
         { class: "row-main" },
         element("h4", { class: "row-title", title }, title),
-        element("p", { class: "pick-meta" }, `${operation} · ${nameOf(KINDS, proposal.cardType, "не указан")}`),
+        element("p", { class: "pick-meta", title: purpose }, purpose),
       ),
       ...createTarget(mapping, workspaces, move),
     ),
     exchange,
     more,
   );
+}
+
+/** Links are added to a card whose title and icon stay as they are, whatever the answer says of them. */
+function describeFace({ title, icon: sign, intendedOperation, reference: { card } }: CardProposalView) {
+  if (card && intendedOperation === "add_links_to_existing_card") return { title: card.title, sign: card.icon };
+  return { title: toText(title) || "Пустая карточка", sign: toText(sign) };
+}
+
+/** What is to happen, and to which card of the user. */
+function describePurpose(
+  { intendedOperation, cardType, reference: { status, card } }: CardProposalView,
+  workspaces: TargetCatalog["workspaces"],
+): string {
+  const operation = nameOf(OPERATIONS, intendedOperation, "операция не указана");
+  const kind = nameOf(KINDS, cardType, "не указан");
+  if (status !== "resolved") return `${operation} · ${kind}`;
+  if (!card) return `${operation} · ${kind} · этой карточки больше нет`;
+  const workspace = workspaces.find(({ workspaceId }) => workspaceId === card.workspaceId);
+  return `${operation} · ${kind} · «${card.title}», ${workspace?.title ?? "архив"}, место ${card.slot}`;
 }
 
 function createTarget(
@@ -157,10 +177,12 @@ function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Par
     element(
       "p",
       { class: "exchange-note" },
-      diff && element("span", { class: isLoss }, countLinks(diff, currentCard)),
+      diff && element("span", { class: isLoss }, countLinks(diff, proposedCard)),
       diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
+      diff && diff.movedLinks.length > 0 && element("span", {}, nameMoves(diff.movedLinks)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
-      cardIdStrategy && element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
+      cardIdStrategy?.strategy === "preserve_target_slot_card_id" &&
+        element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
     ),
   );
 }
@@ -169,13 +191,17 @@ function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): 
   return [emoji(sign || "□"), ` ${title} · ${nameOf(KINDS, kind, "не указан")} · ${linkCount} ссылок`];
 }
 
-/** The server lists only web links among those that stay; files and folders stay as well. */
+/** The server lists only web links among those that stay; files and folders stay as well, and what was never shown. */
 function countLinks(
-  { addedLinks, removedLinks }: NonNullable<CardMappingView["diff"]>,
+  { addedLinks, removedLinks, movedLinks }: NonNullable<CardMappingView["diff"]>,
   { linkCount }: CardSlotSummary,
 ): string {
-  const keptCount = linkCount - removedLinks.length;
-  return `Изменения ссылок: +${addedLinks.length}, −${removedLinks.length}, сохранено ${keptCount}.`;
+  const leavingCount = removedLinks.length + movedLinks.length;
+  return `Изменения ссылок: +${addedLinks.length}, −${leavingCount}, сохранено ${linkCount - addedLinks.length}.`;
+}
+
+function nameMoves(movedLinks: NonNullable<CardMappingView["diff"]>["movedLinks"]): string {
+  return `Переедут: ${movedLinks.map(({ title, movedTo }) => `«${title}» в «${movedTo}»`).join(", ")}.`;
 }
 
 /** No assistant can hand back folders and files, so a card that is replaced loses them even where nobody meant that. */

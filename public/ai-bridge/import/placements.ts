@@ -37,14 +37,10 @@ export function createPlacements(
     "ai-bridge-cards-preview-mapping",
     element(
       "div",
-      { class: "rows panel" },
-      element(
-        "div",
-        { class: "placement-columns", "aria-hidden": true },
-        ...columns.map((title) => element("span", {}, title)),
-      ),
-      ...cards,
+      { class: "placement-columns", "aria-hidden": true },
+      ...columns.map((title) => element("span", {}, title)),
     ),
+    ...cards,
   );
 }
 

@@ -29,7 +29,7 @@ export function createPreviewView<Preview, Result>(
 
   const overview = element(
     "div",
-    { class: "bridge-part" },
+    { class: "panel section-card" },
     element(
       "div",
       { class: "section-heading" },
@@ -43,10 +43,15 @@ export function createPreviewView<Preview, Result>(
       parts.badge,
     ),
     createFigures(parts.figures, `${tourName}-summary`),
-    createValidity(facts, `${tourName}-validity`),
     ...parts.findings,
+    createValidity(facts, `${tourName}-validity`),
   );
-  const decisions = element("fieldset", { class: "bridge-part import-lock" }, parts.decisions);
+  const lists = parts.decisions.filter((list) => list !== null);
+  const decisions = element(
+    "fieldset",
+    { class: "import-lock" },
+    lists.length > 0 && element("div", { class: "panel rows", "data-onboarding-id": `${tourName}-body` }, ...lists),
+  );
   const footer = element(
     "div",
     { class: "panel section-card", "data-onboarding-id": `${tourName}-footer` },
@@ -131,8 +136,8 @@ export function createFindings(
 export function createDecisionList(title: string, tourId: string, ...content: Child[]): HTMLElement {
   const list = element(
     "details",
-    { class: "import-list", "data-onboarding-id": tourId },
-    element("summary", { class: "bridge-list-title" }, element("h3", {}, title), icon("⌄")),
+    { class: "group import-list", "data-onboarding-id": tourId },
+    element("summary", {}, icon("⌄"), element("h3", {}, title)),
     ...content,
   );
   list.open = true;

@@ -1,4 +1,5 @@
 import type {
+  CardDiff,
   CardMapping,
   CardsImportIssue,
   LinkDecision,
@@ -11,6 +12,7 @@ import { element } from "../../ui/element.ts";
 export function createProposedLinks(
   links: ProposedLink[],
   { linkDecisions }: CardMapping,
+  diff: CardDiff | null,
   errors: CardsImportIssue[],
   onDecision: () => void,
 ): HTMLElement | null {
@@ -24,7 +26,9 @@ export function createProposedLinks(
       {},
       ...links.map((link, index) => {
         const decision = linkDecisions[index];
-        return decision ? createLink(link, index + 1, decision, isRepeated(link, decision, errors), onDecision) : null;
+        if (!decision) return null;
+        const fate = decision.included ? describeFate(link, diff) : "";
+        return createLink(link, index + 1, decision, fate, isRepeated(link, decision, errors), onDecision);
       }),
     ),
   );
@@ -34,6 +38,7 @@ function createLink(
   link: ProposedLink,
   position: number,
   decision: LinkDecision,
+  fate: string,
   isRepeated: boolean,
   onDecision: () => void,
 ): HTMLElement {
@@ -52,6 +57,7 @@ function createLink(
     { class: link.rejected ? "proposed-link loss" : "proposed-link" },
     included,
     element("span", { class: "pick-meta", title: address }, address),
+    fate && element("span", { class: "pick-meta" }, fate),
     isRepeated &&
       createCheckbox(
         "Подтверждаю повторяющийся URL",
@@ -63,6 +69,15 @@ function createLink(
         { className: "consent" },
       ),
   );
+}
+
+/** Where a link of the user comes from, and what it was called. */
+function describeFate({ title, url }: ProposedLink, diff: CardDiff | null): string {
+  const isThis = (other: { title: string; url: string | null }) => other.title === title && other.url === url;
+  const movedFrom = diff?.addedLinks.find(isThis)?.movedFrom;
+  const previousTitle = diff?.preservedLinks.find(isThis)?.previousTitle;
+  if (movedFrom) return `переедет из карточки «${movedFrom}»`;
+  return previousTitle ? `сейчас называется «${previousTitle}»` : "";
 }
 
 /** Within the proposal, or with a link that the chosen card has already. */

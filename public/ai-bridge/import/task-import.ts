@@ -89,7 +89,7 @@ function createTaskImportKind(
           createFindings("tasks", "На что обратить внимание", [...preview.warnings, ...listChanges(preview)], "amber"),
           createDuplicates(preview.duplicateFindings),
         ],
-        decisions: createTaskList(preview.tasks, decide),
+        decisions: [createTaskList(preview.tasks, decide)],
         footnote: preview.eligibleForApply
           ? "Проверка завершена. Просмотрите список и подтвердите импорт ниже."
           : "Импорт пока недоступен: исправьте ошибки или примите решение по точным совпадениям.",

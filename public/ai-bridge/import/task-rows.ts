@@ -14,7 +14,7 @@ export function createTaskList(rows: TaskImportRow[], decide: Decide): HTMLEleme
   return createDecisionList(
     "Задачи для импорта",
     "ai-bridge-tasks-preview-items",
-    element("div", { class: "rows panel" }, ...rows.map((row) => createTaskRow(row, decide))),
+    ...rows.map((row) => createTaskRow(row, decide)),
   );
 }
 
@@ -31,11 +31,11 @@ function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
     element(
       "summary",
       { class: "row" },
+      icon("⌄"),
       box,
       element("span", { class: "item-number" }, String(number)),
       element("span", { class: "row-main row-title" }, title),
       createWorth(errors.length, warnings.length),
-      icon("⌄"),
     ),
     element(
       "div",

@@ -101,7 +101,6 @@ export function createPromptComposer<
     heading,
     basic,
     advancedSection,
-    statusPlace,
     element(
       "footer",
       { class: "actions", "data-onboarding-id": `${kind.tourName}-generate` },
@@ -109,6 +108,7 @@ export function createPromptComposer<
       resetButton,
       element("p", { class: "field-hint" }, kind.promise),
     ),
+    statusPlace, // below the buttons, which stay where they are while it comes and goes
   );
   const resultPlace = element("div", { class: "bridge-place" });
 
@@ -124,6 +124,7 @@ export function createPromptComposer<
     if (!request.finish(generation)) return;
     if (answer instanceof Error) {
       show(judgeFailure(answer), answer);
+      statusPlace.scrollIntoView({ block: "nearest" });
       if (document.activeElement === document.body) generateButton.focus(); // it was out of use meanwhile
       return;
     }

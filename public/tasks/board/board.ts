@@ -94,8 +94,11 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
 
   return {
     draw: screen.draw,
-    /** Leaves the other views behind, as one opens the board anew. */
-    showBoard: () => screen.showView("board"),
+    /** Leaves the other views behind, as one opens the board anew; tasks that could not be loaded get another try. */
+    showBoard(): void {
+      screen.showView("board");
+      store.load().catch(() => {}); // the store tells it to the whole page
+    },
     openTask,
     openCreate,
     /** Or the panel that was left open when the board had to be closed. */

@@ -243,10 +243,77 @@ test("an edited answer has to be checked itself before anything of it is importe
   await page.locator(".placement").getByText("Новая", { exact: true }).waitFor();
 
   // A file in another encoding than UTF-8: it would come as text without its letters.
-  const buffer = Buffer.from([0x22, 0xcd, 0xee, 0x22]);
-  await page.setInputFiles("input[type=file]", { name: "answer.json", mimeType: "application/json", buffer });
+  const chooseFile = (buffer: Buffer) =>
+    page.setInputFiles("input[type=file]", { name: "answer.json", mimeType: "application/json", buffer });
+  await chooseFile(Buffer.from([0x22, 0xcd, 0xee, 0x22]));
   await hear("Ответ не удалось проверить");
   assert.equal(await answer.inputValue(), answerCards("Новая"));
+  await button("Очистить поле").click();
+  await chooseFile(Buffer.from([0x22, 0xcd, 0xee, 0x22]));
+  await hear("Ответ не удалось проверить");
+  await chooseFile(Buffer.from(answerCards("Знак \uFFFD")));
+  await page.locator(".ai-operation-state").waitFor({ state: "detached" });
+  assert.equal(await answer.inputValue(), answerCards("Знак \uFFFD"));
+});
+
+test("what is wrong around an answer is said in view, and only as long as that answer stands there", async (context) => {
+  const { page, errors, answer, button } = await openImport(context, "tasks");
+  await answer.fill(`${answerTasks("Звонок")} Готово!`);
+  await button("Проверить ответ").click();
+  const reason = page.locator(".section-text").getByText("После JSON обнаружены дополнительные данные.");
+  await reason.waitFor();
+  assert.equal(errors.splice(0).length, 1, "the refusal");
+  await answer.press("End");
+  await page.keyboard.press("Backspace");
+  assert.ok(await reason.isVisible(), "it is being mended");
+  await answer.fill(answerTasks("Совсем другая", "Ещё одна", "И третья"));
+  await reason.waitFor({ state: "detached" });
+});
+
+test("places of cards outlive an edit elsewhere and a lost reply, a consent only while the same card stands there", async (context) => {
+  const { page, errors, answer, button, hear, saveElsewhere } = await openImport(context, "cards");
+  const checkAgain = button("Проверить изменения ещё раз");
+  const choose = async (row: number, list: string, option: string) => {
+    await page.locator(".placement").nth(row).getByRole("combobox", { name: list }).click();
+    await page.getByRole("option", { name: option }).click();
+  };
+  const consents = page.getByLabel("Подтверждаю замену содержимого");
+  await answer.fill(answerCards("Первая", "Вторая", "Третья"));
+  await button("Проверить ответ").click();
+  for (const row of [0, 1]) {
+    await choose(row, "Рабочее пространство", "Студия");
+    await choose(row, "Место на главном экране", `Место ${row + 1}`);
+  }
+  await page.route("**/preview/mapping", async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await checkAgain.click();
+  await hear("Ответ не удалось проверить");
+  await page.unroute("**/preview/mapping");
+  await checkAgain.click();
+  await page.getByText("Будут удалены: «Чертежи».").waitFor();
+  await consents.nth(0).check();
+  await saveElsewhere(({ workspaces }) => {
+    if (workspaces[0]?.blocks[1]) workspaces[0].blocks[1].title = "Занято";
+  });
+  await checkAgain.click();
+  await page.getByText("Занято").waitFor();
+  assert.deepEqual([await consents.nth(0).isChecked(), await consents.nth(1).isChecked()], [true, false]);
+  await consents.nth(1).check();
+  await choose(1, "Место на главном экране", "Место 3");
+  assert.ok(!(await consents.nth(1).isChecked()), "it was about another place");
+  assert.equal(errors.splice(0).length, 3, "the lost reply, and the previews that were outdated");
+
+  await consents.nth(1).check();
+  await checkAgain.click();
+  await hear("Ответ проверен");
+  await page.getByLabel("Я просмотрел карточки").check();
+  await page.getByLabel("Я понимаю").check();
+  await button("Импортировать карточки").click();
+  await button("Импортировать остальные карточки: 1").click();
+  await hear("Нужно выбрать места для карточек");
+  assert.deepEqual(await page.locator(".placement h4").allTextContents(), ["Третья"]);
 });
 
 test("after a result has expired or was forgotten the pasted answer is checked again", async (context) => {
