@@ -12,8 +12,8 @@ import { REQUEST_LOST } from "./import-status.ts";
 import type { ProjectDecision } from "./lifecycle.ts";
 import { isPreviewOver } from "./preview-end.ts";
 
-/** After these the server would refuse every answer that is sent with the same context. */
-const CONTEXT_REFUSALS = /^AI_CARDS_IMPORT_(PROMPT_CONTEXT_(TOKEN_NOT_FOUND|EXPIRED)|REFERENCE_CONTEXT_STALE)$/;
+/** The server has been started anew since the request was made, or it was too long ago. */
+const REQUEST_ENDED = /^AI_CARDS_IMPORT_PROMPT_CONTEXT_(TOKEN_NOT_FOUND|EXPIRED)$/;
 
 /** Has the server look at an answer and at the places of its cards, which it has to be told with every new look. */
 export function createCardsCheck({ api, saveLeftovers }: FlowSurroundings) {
@@ -53,7 +53,7 @@ export function createCardsCheck({ api, saveLeftovers }: FlowSurroundings) {
       try {
         return await api.createCardsImportPreview({ jsonText, promptContextToken }, { signal });
       } catch (failure) {
-        if (!CONTEXT_REFUSALS.test((failure as AiBridgeApiError).code)) throw failure;
+        if (!REQUEST_ENDED.test((failure as AiBridgeApiError).code)) throw failure;
         forgetPromptContext();
         contextNote.showExpired();
       }

@@ -307,7 +307,7 @@ test("places of cards outlive an edit elsewhere and a lost reply, a consent only
 
   await consents.nth(1).check();
   await checkAgain.click();
-  await hear("Ответ проверен");
+  await hear("Ответ проверен — есть предупреждения");
   await page.getByLabel("Я просмотрел карточки").check();
   await page.getByLabel("Я понимаю").check();
   await button("Импортировать карточки").click();
