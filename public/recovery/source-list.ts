@@ -1,5 +1,6 @@
 import type { RecoveryOverview, RecoverySourceDescriptor } from "../../model/recovery.ts";
 import { formatDateTime } from "../ui/date-time.ts";
+import { toSearchText } from "../ui/search-text.ts";
 import { formatReason, formatSourceType } from "./texts.ts";
 
 export type SourceState = "ready" | "legacy" | "invalid" | "unsupported";
@@ -60,7 +61,7 @@ export function filterAndGroupSources(
   sources: readonly RecoverySourceDescriptor[],
   filters: SourceFilters,
 ): SourceEntry[] {
-  const wanted = lower(filters.search.trim());
+  const wanted = toSearchText(filters.search).trim();
   const groups = new Map<string, RecoverySourceDescriptor[]>();
   for (const source of sources) {
     const isShown =
@@ -106,7 +107,5 @@ function getSearchText(source: RecoverySourceDescriptor): string {
     checksums?.tasks,
     formatDateTime(createdAt),
   ];
-  return lower(words.filter(Boolean).join(" "));
+  return toSearchText(words.filter(Boolean).join(" "));
 }
-
-const lower = (text: string) => text.toLocaleLowerCase("ru-RU");

@@ -8,8 +8,8 @@ export interface Drag {
   begin(): HTMLElement | null;
   /** The pointer has moved, or the page under it. */
   move(x: number, y: number): void;
-  /** Scrolls what lies under the pointer, once a frame; without it the page scrolls. True when something has moved. */
-  scroll?(x: number, y: number): boolean;
+  /** Scrolls what lies under the pointer, once a frame; without it the page scrolls. */
+  scroll?(x: number, y: number): void;
   /** Follows on `begin`, however the drag ends. */
   end(isDropped: boolean): void;
 }
@@ -39,7 +39,10 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
   const pointer = { x: startX, y: startY };
   const listeners = new AbortController();
   const press: Press = { preview: null, end };
-  let closeKeyLayer = () => {};
+  const closeKeyLayer = openKeyLayer(({ key }) => {
+    if (key === "Escape") end(false);
+    return key === "Escape";
+  });
   ongoing = press;
 
   listen("pointermove", (move) => {
@@ -68,11 +71,8 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
     press.preview.inert = true;
     document.body.append(press.preview);
     capturePointer(press.preview, pointerId);
-    window.addEventListener("scroll", update, { signal: listeners.signal });
-    closeKeyLayer = openKeyLayer(({ key }) => {
-      if (key === "Escape") end(false);
-      return key === "Escape";
-    });
+    // Whatever scrolls: the page or a box in it, by the wheel or by the drag itself.
+    window.addEventListener("scroll", update, { capture: true, signal: listeners.signal });
     requestAnimationFrame(scroll);
   }
 
@@ -83,8 +83,8 @@ export function startDrag(event: PointerEvent, handle: HTMLElement, drag: Drag):
 
   function scroll(): void {
     if (listeners.signal.aborted) return;
-    if (drag.scroll?.(pointer.x, pointer.y)) update();
-    else if (!drag.scroll) scrollPage();
+    if (drag.scroll) drag.scroll(pointer.x, pointer.y);
+    else scrollPage();
     requestAnimationFrame(scroll);
   }
 

@@ -32,6 +32,7 @@ function dragLink(press: PointerEvent, handle: HTMLElement, linkKey: string): vo
   /** Where the row was when it began to move: the arrow keys may have moved it since it was pressed. */
   let home: { list: HTMLElement; index: number };
   let place: typeof home;
+  let lastY = press.clientY;
 
   const moveTo = (list: HTMLElement, index: number) => {
     if (list === place.list && index === place.index) return;
@@ -56,7 +57,8 @@ function dragLink(press: PointerEvent, handle: HTMLElement, linkKey: string): vo
       const list = document.elementFromPoint(x, y)?.closest<HTMLElement>(".links.links-drop-zone") ?? null;
       markDropZone(list);
       if (!list) return;
-      autoScrollLinksDuringDrag(list, y);
+      if (y !== lastY) autoScrollLinksDuringDrag(list, y); // else it is the list that has moved, and would go on by itself
+      lastY = y;
       moveTo(list, getLiveDropIndex(list, y));
     },
     end(isDropped) {

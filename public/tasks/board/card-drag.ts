@@ -78,6 +78,8 @@ function createDropTarget(root: HTMLElement, card: HTMLElement, mode: DndMode) {
   const placeholder = element("div", { class: "tasks-task-drop-placeholder", "aria-hidden": true });
   let target: Target | null = null;
   let placement: Placement = {};
+  /** Between the cards where it came from. What a search hides there stays around it. */
+  let isAtHome = false;
 
   function begin(): void {
     placeholder.style.height = `${Math.round(card.getBoundingClientRect().height)}px`;
@@ -103,6 +105,7 @@ function createDropTarget(root: HTMLElement, card: HTMLElement, mode: DndMode) {
     }
     const cards = otherCards(target.list);
     const index = mode === "sorted" ? cards.length : findInsertionIndex(cards, y);
+    isAtHome = target.column === source && index === cards.filter((other) => isBefore(other, card)).length;
     const taskIds = cards.map(({ dataset }) => dataset.taskId ?? "");
     placement = describePlacement(taskIds, index, mode);
     placeBefore(cards[index] ?? null, target.list);
@@ -125,15 +128,13 @@ function createDropTarget(root: HTMLElement, card: HTMLElement, mode: DndMode) {
     makeWay(inSight, () => list.insertBefore(placeholder, next));
   }
 
-  function scroll(x: number, y: number): boolean {
+  function scroll(x: number, y: number): void {
     const board = root.querySelector(".tasks-kanban-scroll");
     const list = target && !target.isBlocked ? target.list : null;
     const boardBox = board?.getBoundingClientRect();
     const listBox = list?.getBoundingClientRect();
-    const hasScrolledBoard =
-      boardBox && scrollBy(board, "scrollLeft", getAutoscrollSpeed(x, boardBox.left, boardBox.right));
-    const hasScrolledList = listBox && scrollBy(list, "scrollTop", getAutoscrollSpeed(y, listBox.top, listBox.bottom));
-    return Boolean(hasScrolledBoard || hasScrolledList);
+    if (board && boardBox) board.scrollLeft += getAutoscrollSpeed(x, boardBox.left, boardBox.right);
+    if (list && listBox) list.scrollTop += getAutoscrollSpeed(y, listBox.top, listBox.bottom);
   }
 
   return {
@@ -142,7 +143,7 @@ function createDropTarget(root: HTMLElement, card: HTMLElement, mode: DndMode) {
     scroll,
     /** Takes away all that was shown. */
     end(): { statusId: string; placement: Placement } | null {
-      const statusId = target?.isBlocked ? undefined : target?.column.dataset.statusId;
+      const statusId = target?.isBlocked || isAtHome ? undefined : target?.column.dataset.statusId;
       setTarget(null);
       placeholder.remove();
       card.classList.remove("tasks-task-drag-source");
@@ -151,10 +152,5 @@ function createDropTarget(root: HTMLElement, card: HTMLElement, mode: DndMode) {
   };
 }
 
-/** True when it could still scroll that way. */
-function scrollBy(box: Element | null, axis: "scrollLeft" | "scrollTop", speed: number): boolean {
-  if (!box || speed === 0) return false;
-  const before = box[axis];
-  box[axis] += speed;
-  return box[axis] !== before;
-}
+const isBefore = (other: HTMLElement, card: HTMLElement) =>
+  (other.compareDocumentPosition(card) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;

@@ -2,6 +2,7 @@
 
 import { isPlainObject } from "../../../model/json.ts";
 import { BOARD_SORTS, type BoardSort, DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
+import { toSearchText } from "../../ui/search-text.ts";
 import { EMPTY_SNAPSHOT, getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 
 export interface QueryState {
@@ -72,7 +73,7 @@ export function getAvailableSorts(snapshot: TaskSnapshot): BoardSort[] {
 
 /** What is compared with the tasks' texts. */
 export function normalizeSearch(search: unknown): string {
-  return typeof search === "string" ? search.trim().toLowerCase() : "";
+  return typeof search === "string" ? toSearchText(search).trim() : "";
 }
 
 export function getActiveFilterCount({ filters }: QueryState): number {

@@ -4,6 +4,7 @@ import { collectTaskAttentionReasons } from "../../../model/tasks/attention.ts";
 import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import { getStatusMap } from "../../../model/tasks/selectors.ts";
 import { PRIORITIES, type Priority, type TaskRecord } from "../../../model/tasks/state.ts";
+import { toSearchText } from "../../ui/search-text.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { getEnabledDateFields, normalizeQueryState, normalizeSearch, type QueryState } from "./query-state.ts";
@@ -45,19 +46,21 @@ export function getKnownPriority({ priority }: TaskRecord): Priority {
 function createSearch({ projects }: TaskSnapshot, { search }: QueryState): TaskTest {
   const needle = normalizeSearch(search);
   if (needle === "") return () => true;
-  const found = new Set(projects.filter(({ title }) => title?.toLowerCase().includes(needle)).map(({ id }) => id));
+  const found = new Set(
+    projects.filter(({ title }) => title && toSearchText(title).includes(needle)).map(({ id }) => id),
+  );
   return (task) => getSearchText(task).includes(needle) || task.projectIds.some((id) => found.has(id));
 }
 
 const searchTexts = new WeakMap<TaskRecord, string>();
 
-/** Small letters of long descriptions are not made anew at every key press: a task record never changes. */
+/** The plain form of long descriptions is not made anew at every key press: a task record never changes. */
 function getSearchText(task: TaskRecord): string {
   let text = searchTexts.get(task);
   if (text === undefined) {
     const key = Number.isInteger(task.number) ? formatTaskKey(task) : "";
     // No search can reach from one text into the next: nobody types the character between them.
-    text = [key, task.title, task.description].join("\0").toLowerCase();
+    text = toSearchText([key, task.title, task.description].join("\0"));
     searchTexts.set(task, text);
   }
   return text;

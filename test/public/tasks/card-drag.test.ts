@@ -49,7 +49,12 @@ test("a card is dropped where the gap opens, and nowhere else", async (context) 
   await page.mouse.up();
   await drag(page, "В", page.locator(".tasks-board-header"));
   await page.mouse.up();
-  await drag(page, "В", findColumn(page, "done"));
+  await drag(page, "В", findColumn(page, "to_do"));
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  // A handle that is only held: Escape lets go of it, and the board stays.
+  await findCard(page, "В").locator(".tasks-task-drag-handle").hover();
+  await page.mouse.down();
   await page.keyboard.press("Escape");
   await page.mouse.up();
   assert.deepEqual([moves, await page.locator(".tasks-task-drop-placeholder, .drag-preview").count()], [[], 0]);
@@ -64,6 +69,8 @@ test("among filtered cards a drop names the one it was made at, and under a sort
   const { page, readTasks } = await openBoard(context, { tasks });
   await page.fill("[data-tasks-query-search]", "ПИСЬМО");
   await findCard(page, "Скрыто").waitFor({ state: "detached" });
+  await drag(page, "Письмо 1", findCard(page, "Письмо 2"), -20); // back between the same two
+  await page.mouse.up();
   await drag(page, "Письмо 3", findCard(page, "Письмо 2"), -20);
   await page.mouse.up();
   await page.getByText("TASK-4 перемещён").waitFor();
@@ -78,6 +85,20 @@ test("among filtered cards a drop names the one it was made at, and under a sort
   await page.mouse.up();
   await page.getByText("TASK-2 перемещён в «To do».").waitFor();
   assert.deepEqual(titlesOf(await readTasks(), "to_do"), ["Письмо 4", "Скрыто"]);
+});
+
+test("a column that is scrolled under the dragged card takes it where it is then", async (context) => {
+  const titles = Array.from({ length: 30 }, (_, index) => `Задача ${index + 1}`);
+  const { page } = await openBoard(context, {
+    tasks: [...inStatus("backlog", "Письмо"), ...inStatus("to_do", ...titles)],
+  });
+  await drag(page, "Письмо", findColumn(page, "to_do"));
+  await page.mouse.wheel(0, 100_000);
+  const list = findColumn(page, "to_do").locator(".tasks-kanban-column-list");
+  while ((await list.evaluate((element) => element.scrollTop)) === 0) await page.waitForTimeout(20);
+  await page.mouse.up();
+  await page.getByText("TASK-1 перемещён").waitFor();
+  assert.ok((await titlesIn(findColumn(page, "to_do"))).indexOf("Письмо") > 15);
 });
 
 test("a change that another tab has overtaken shows what is true now", async (context) => {

@@ -17,7 +17,13 @@ const [YESTERDAY, TODAY, TOMORROW] = ["2025-03-09", "2025-03-10", "2025-03-11"];
 
 /** Ranked in the order of their numbers, all in the default status. */
 const TASKS = [
-  { number: 7, title: "Купить МОЛОКО", priority: "low", dates: { dueDate: TOMORROW }, updatedAt: "2025-01-03" },
+  {
+    number: 7,
+    title: "Купить\u00a0 МО\u00adЛОКО",
+    priority: "low",
+    dates: { dueDate: TOMORROW },
+    updatedAt: "2025-01-03",
+  },
   { number: 12, description: "Для ёлки", priority: "high", dates: { releaseDate: YESTERDAY }, projectIds: ["home"] },
   { number: 17, dates: { dueDate: TODAY }, projectIds: ["gone"], updatedAt: "2025-01-02" },
   { number: 70, priority: "critical", dates: { startDate: YESTERDAY }, updatedAt: "2025-01-04" },
@@ -44,7 +50,7 @@ test("search, filters and sorts show the tasks that are asked for, in their orde
   const cases: [query: object, expected: number[]][] = [
     [{}, [7, 12, 17, 70, 71, 72]],
     [{ search: "   " }, [7, 12, 17, 70, 71, 72]],
-    [{ search: " молоко " }, [7]],
+    [{ search: " купить  молоко " }, [7]],
     [{ search: "task-7" }, [7, 70, 71, 72]],
     [{ search: "елки" }, []],
     [{ search: "дом" }, [12]],
