@@ -18,6 +18,8 @@ export { SERVER_BUILD };
 export const HOST = "127.0.0.1";
 export const PORT = 3030;
 
+const CHECK_INTERVAL_MS = 10 * 60 * 1000;
+
 export interface ServerOptions {
   startupRunner?: () => StartupResult;
   app?: RequestListener;
@@ -49,10 +51,14 @@ export function startServer({ startupRunner = runApplicationStartup, app, port =
   return { server, startupResult };
 }
 
-/** Finds out between the requests what the earlier copies are worth: pruning and the recovery center then need not. */
+/** Finds out between the requests what the earlier copies are worth, so that the recovery center need not as it opens. */
 async function checkCopies(mayMakeRoom: boolean): Promise<void> {
   if (mayMakeRoom) await checkSnapshots();
-  await scanRecoverySources(DATA_FOLDER, () => pause(mayMakeRoom ? PAUSE_MS : 0));
+  for (;;) {
+    await scanRecoverySources(DATA_FOLDER, () => pause(mayMakeRoom ? PAUSE_MS : 0));
+    // By then changes have left new ones.
+    await pause(CHECK_INTERVAL_MS, undefined, { ref: false });
+  }
 }
 
 function runStartup(startupRunner: () => StartupResult): StartupResult {
