@@ -108,7 +108,10 @@ async function startAlone(): Promise<void> {
   const openPage = () => void openWithSystem(`http://${HOST}:${PORT}`).catch((error) => console.error(error));
   const holder = await lockFolder(DATA_FOLDER, "data", { secondProgram: openPage });
   if (!holder) {
-    startServer();
+    startServer().server.once("error", (error) => {
+      console.error(errorCode(error) === "EADDRINUSE" ? `Порт ${PORT} занят другой программой.` : error);
+      process.exitCode = 1;
+    });
     return;
   }
   const outcome = holder.answer === null ? "Она не отвечает: завершите её" : "Её страница открывается снова";

@@ -48,14 +48,15 @@ export function openBrowserWindow(
     if (browser) return;
     browser = started;
     pipe = startedPipe;
-    started.once("exit", (code, signal) => {
+    started.once("exit", (code) => {
       browser = null;
       pipe = null;
+      if (startedPipe.isConnected()) events.closed();
       // Some are packed so that the pipe doesn't reach them, and refuse to start with it.
-      if (code && piped && !startedPipe.isConnected()) launch(false);
-      else if (code) void openInBrowser(options.address);
+      else if (code !== 0 && piped) launch(false);
+      else if (code !== 0) void openInBrowser(options.address);
       // A browser left over from a killed program may have taken the page over: that window's closing can't be noticed.
-      else if (signal || startedPipe.isConnected() || !isInUse(profile)) events.closed();
+      else if (!isInUse(profile)) events.closed();
     });
   }
 }
