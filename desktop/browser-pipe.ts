@@ -9,6 +9,8 @@ const PATIENCE_MS = 10_000;
 export interface BrowserPipe {
   /** Shows and focuses the window. False when it is gone, or the browser doesn't listen. */
   bringUp(): Promise<boolean>;
+  /** Completes when the page has closed, which may ask its user first. False when the browser doesn't listen. */
+  closePage(): Promise<boolean>;
   isConnected(): boolean;
 }
 
@@ -47,6 +49,7 @@ export function keepToPage(
   let connected = false;
   let page: string | undefined;
   let noticeWindow = () => {};
+  let noticeClosing = () => {};
   const hasWindow = new Promise<void>((resolve) => {
     noticeWindow = resolve;
   });
@@ -62,13 +65,25 @@ export function keepToPage(
   void call("Fetch.enable", { patterns: [{ resourceType: "Document" }] }).then(() => {
     connected = true;
   });
-  return { bringUp, isConnected: () => connected };
+  return { bringUp, closePage, isConnected: () => connected };
 
   async function bringUp(): Promise<boolean> {
     await Promise.race([hasWindow, pause(PATIENCE_MS, undefined, { ref: false })]);
     if (page && (await call("Target.activateTarget", { targetId: page }))) return true;
     page = undefined;
     return false;
+  }
+
+  async function closePage(): Promise<boolean> {
+    // Where the question would stand unseen behind other windows, nobody could answer it.
+    if (!connected || !(await bringUp())) return false;
+    const closed = new Promise<void>((resolve) => {
+      noticeClosing = resolve;
+    });
+    const session = (await call("Target.attachToTarget", { targetId: page, flatten: true })) as { sessionId: string };
+    void call("Page.close", {}, session.sessionId);
+    await closed;
+    return true;
   }
 
   function decide({ requestId, frameId, request }: PausedRequest): void {
@@ -85,15 +100,16 @@ export function keepToPage(
   }
 
   /** The result; undefined when the browser refuses. */
-  function call(method: string, params: object = {}): Promise<unknown> {
+  function call(method: string, params: object = {}, sessionId?: string): Promise<unknown> {
     lastId += 1;
-    input.write(`${JSON.stringify({ id: lastId, method, params })}\0`);
+    input.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
     return new Promise((resolve) => answers.set(lastId, resolve));
   }
 
   function receive({ id, result, method, params }: Message): void {
     if (method === "Fetch.requestPaused") decide(params as PausedRequest);
     if (method === "Target.targetCreated") noticePage((params as { targetInfo: Target }).targetInfo);
+    if (method === "Target.targetDestroyed" && (params as Target).targetId === page) noticeClosing();
     if (id === undefined) return;
     answers.get(id)?.(result);
     answers.delete(id);

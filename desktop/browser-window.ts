@@ -23,11 +23,12 @@ export function openBrowserWindow(
     async bringUp() {
       if (!(await pipe?.bringUp())) launch();
     },
-    close() {
+    async close() {
+      // What else a browser shows that doesn't listen isn't known. It may be the user's own pages, so they stay.
+      await pipe?.closePage();
       browser?.removeAllListeners("exit");
-      // Where it isn't known what else the browser shows, that may be the user's own pages.
-      if (pipe?.isConnected()) browser?.kill();
       browser = null;
+      events.closed();
     },
   };
 

@@ -8,6 +8,8 @@ import { openBrowserWindow, openInBrowser } from "./browser-window.ts";
 import type { ApplicationEvents, AutoUpdater, DesktopRuntime, DesktopWindow } from "./runtime.ts";
 import { meetRunningProgram, nameDataFolder } from "./second-start.ts";
 
+const WINDOW_CLOSES_WITHIN_MS = 3000;
+
 /**
  * Plain Node.js as the desktop runtime, for `npm start`. It has neither a tray nor message boxes: a question takes the
  * answer that closing its box would give.
@@ -17,6 +19,7 @@ export function createPlainRuntime(): DesktopRuntime {
   let userDataFolder = applicationDataFolder;
   let events: ApplicationEvents | null = null;
   let window: DesktopWindow | null = null;
+  let isQuitting = false;
 
   return {
     isPackaged: false,
@@ -41,7 +44,11 @@ export function createPlainRuntime(): DesktopRuntime {
     },
     listen(application) {
       events = application;
-      for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+      // The window may have a question first. Who asks a second time gets no more questions.
+      process.once("SIGINT", quit).once("SIGTERM", quit);
+      // A terminal that is closed says so twice, and takes no more output.
+      process.on("SIGHUP", quit);
+      for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
     },
     whenReady: async () => {},
     quit,
@@ -54,26 +61,18 @@ export function createPlainRuntime(): DesktopRuntime {
       return { button: cancelId, checked: false };
     },
     createWindow(options, windowEvents) {
-      const forget = () => {
-        window = null;
-        windowEvents.closed();
-        events?.allWindowsClosed();
-      };
-      const opened = openBrowserWindow(options, path.join(userDataFolder, "window"), {
+      window = openBrowserWindow(options, path.join(userDataFolder, "window"), {
         ...windowEvents,
         closed() {
           // A hidden window is one whose browser has ended and that can be brought up again.
-          if (windowEvents.closing() === "close") forget();
+          if (windowEvents.closing() === "hide") return;
+          window = null;
+          windowEvents.closed();
+          events?.allWindowsClosed();
+          if (isQuitting) end();
         },
       });
-      window = opened;
-      return {
-        bringUp: opened.bringUp,
-        close() {
-          opened.close();
-          forget();
-        },
-      };
+      return window;
     },
     createTray() {
       console.log("Значка рядом с часами нет: выйти из программы можно по Ctrl+C.");
@@ -87,9 +86,16 @@ export function createPlainRuntime(): DesktopRuntime {
   };
 
   function quit(): void {
+    isQuitting = true;
     events?.beforeQuit();
+    if (!window) end();
+    window.close();
+    const hint = () => console.log("Окно ещё открыто: возможно, в нём осталось несохранённое.");
+    setTimeout(hint, WINDOW_CLOSES_WITHIN_MS).unref();
+  }
+
+  function end(): never {
     events?.quitting();
-    window?.close();
     process.exit();
   }
 }

@@ -10,8 +10,10 @@ await import(built("start-plain.js"));
 // npm puts a shell between, which dies of a signal without passing it on.
 if (process.env.npm_lifecycle_event) {
   const shell = process.ppid;
-  setInterval(() => {
-    if (process.ppid !== shell) process.kill(process.pid, "SIGTERM");
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return;
+    clearInterval(watch);
+    process.kill(process.pid, "SIGTERM");
   }, 500).unref();
 }
 

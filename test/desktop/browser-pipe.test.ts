@@ -78,5 +78,7 @@ test("however the page opens an address, the browser sends nothing there and kee
   const expected = [`${outside}/link#part`, `${outside}/link#part`, `${outside}/opened`, `${own}/second`];
   assert.deepEqual(opened.sort(), expected.sort());
   assert.equal(await pipe?.bringUp(), true, "the page is still there");
+  assert.equal(await pipe?.closePage(), true);
+  assert.equal(await pipe?.bringUp(), false);
   assert.deepEqual(sent, []);
 });
