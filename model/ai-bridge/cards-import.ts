@@ -201,7 +201,7 @@ export interface CardDiff {
   projectStatusChanged: boolean;
   /** The card's note goes. */
   noteRemoved: boolean;
-  /** They are gone from the dashboard. */
+  /** They go, and no other card of the import takes them. */
   removedLinks: Omit<CardLinkView, "order">[];
   /** They go to another card of the import, called so. */
   movedLinks: (ComparedLink & { movedTo: string })[];

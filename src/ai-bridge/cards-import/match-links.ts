@@ -14,7 +14,6 @@ export type FoundLinks = ReadonlyMap<ProposedLink, OwnLink>;
 type Rule = (sought: SoughtLink, own: OwnLink) => boolean;
 
 const hasTitle: Rule = ({ link }, own) => link.title === own.title;
-const hasName: Rule = ({ link }, own) => isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
 const isAtHome: Rule = ({ home }, own) => own.card !== null && own.card === home;
 
 /**
@@ -29,6 +28,7 @@ export function matchLinks(
 ): FoundLinks {
   const found = new Map<ProposedLink, OwnLink>();
   const used = new Set<OwnLink>();
+  const hasName = createNameRule(groups.flat(), ownLinks);
   const knownRules: Rule[] = [
     (sought, own) => hasTitle(sought, own) && hasName(sought, own),
     (sought, own) => hasTitle(sought, own) && isAtHome(sought, own),
@@ -61,6 +61,19 @@ export function matchLinks(
     if (own) found.set(sought.link, { ...own, stored: { ...own.stored }, card: null });
   }
   return found;
+}
+
+/**
+ * An assistant may number its links by itself, or have answered an earlier request: when one of the names stands for
+ * another address, none is believed.
+ */
+function createNameRule(sought: SoughtLink[], ownLinks: OwnLinks): Rule {
+  const addresses = new Map([...ownLinks.values()].flat().map(({ linkRef, shortUrl }) => [linkRef, shortUrl]));
+  const areNamesKept = sought.every(({ link: { clientKey, comparisonKey } }) => {
+    const shortUrl = clientKey === null ? undefined : addresses.get(clientKey);
+    return shortUrl === undefined || shortUrl === comparisonKey;
+  });
+  return ({ link }, own) => areNamesKept && isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
 }
 
 /** Half of the title is enough among links that look alike; each title is prepared once. */

@@ -104,6 +104,26 @@ const cases: Record<string, Case> = {
       ],
     },
   },
+  "names that don't fit the addresses are not believed": {
+    before: {
+      1: [["Договор аренды", `${DOCUMENT}?id=1`]],
+      2: [
+        ["Смета", `${DOCUMENT}?id=2`],
+        ["Клип", `${VIDEO}?v=1`],
+      ],
+    },
+    answer: [
+      update(1, [named("L2", "Аренда: договор", DOCUMENT)]),
+      update(2, [named("L1", "Музыка", VIDEO), named("L3", "Смета работ", DOCUMENT)]),
+    ],
+    after: {
+      1: [["Аренда: договор", `${DOCUMENT}?id=1`]],
+      2: [
+        ["Музыка", `${VIDEO}?v=1`],
+        ["Смета работ", `${DOCUMENT}?id=2`],
+      ],
+    },
+  },
   "without those names a link is known by a title like its own; one that nobody can tell apart stays": {
     before: {
       1: [
