@@ -3,6 +3,7 @@
 import { ownMember } from "../json.ts";
 import type { AttentionCode, AttentionReason, WidgetItem, WidgetSummary } from "./api.ts";
 import { toLocalDateOnly } from "./dates.ts";
+import { hasReachedMilestone } from "./milestones.ts";
 import { getStatusMap } from "./selectors.ts";
 import {
   DATE_FIELDS,
@@ -81,17 +82,6 @@ export function getTaskPrimaryAttentionReason(
 ): AttentionReason | null {
   const { overdue, today } = collectTaskAttentionReasons(state, task, dateOnly);
   return overdue[0] ?? today[0] ?? null;
-}
-
-export function hasReachedMilestone(
-  task: TaskRecord,
-  milestoneStatusId: string,
-  statuses: ReadonlyMap<string, StatusRecord>,
-): boolean {
-  const status = statuses.get(task.statusId);
-  const milestone = statuses.get(milestoneStatusId);
-  if (!status || !milestone || status.terminalType === "trash") return false;
-  return status.terminalType === "done" || status.position >= milestone.position;
 }
 
 /**

@@ -3,6 +3,7 @@
 import { isPlainObject } from "../json.ts";
 import { SYSTEM_STATUSES } from "./defaults.ts";
 import { STATUS_ID_PATTERN, SYSTEM_KEY_PATTERN } from "./forms.ts";
+import { areMilestonesInOrder } from "./milestones.ts";
 import {
   BOARD_SORTS,
   CARD_DENSITIES,
@@ -149,9 +150,8 @@ function validateDateFields({ dateFields }: TaskSettings, statuses: Map<string, 
       refuse("TASK_SETTINGS_MILESTONE_INVALID", message, { fieldName, milestoneStatusId });
     }
     return milestone.position;
-  }) as [number, number, number];
-  const [start, due, release] = milestonePositions;
-  if (start > due || due > release) {
+  });
+  if (!areMilestonesInOrder(dateFields, milestonePositions)) {
     const message = "Milestone workflow должен идти Start → Due → Release.";
     refuse("TASK_SETTINGS_MILESTONE_ORDER_INVALID", message, { milestonePositions });
   }

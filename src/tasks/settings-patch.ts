@@ -1,4 +1,5 @@
 import { cloneJson, type JsonObject } from "../../model/json.ts";
+import { areMilestonesInOrder } from "../../model/tasks/milestones.ts";
 import { DATE_FIELDS, type DateField, type TaskSettings, type TaskState } from "../../model/tasks/state.ts";
 import {
   assertAllowedFields,
@@ -79,8 +80,8 @@ function assertMilestoneOrder({ statuses }: TaskState, { dateFields }: TaskSetti
     const milestone = statuses.find(({ id }) => id === dateFields[fieldName].milestoneStatusId);
     return milestone?.position ?? null;
   });
-  const [start = null, due = null, release = null] = milestonePositions;
-  if (start !== null && due !== null && release !== null && start <= due && due <= release) return;
+  const positions = milestonePositions.filter((position) => position !== null);
+  if (positions.length === milestonePositions.length && areMilestonesInOrder(dateFields, positions)) return;
   const message = "Milestone workflow должен идти Start → Due → Release.";
   serviceError(message, "INVALID_MILESTONE_ORDER", { milestonePositions }, 422);
 }

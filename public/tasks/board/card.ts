@@ -1,5 +1,6 @@
 import type { ProjectEntry } from "../../../model/tasks/api.ts";
-import { DATE_FIELDS, type DateField, type StatusRecord, type TaskRecord } from "../../../model/tasks/state.ts";
+import { findRestoreTarget } from "../../../model/tasks/moves.ts";
+import { DATE_FIELDS, type DateField, type TaskRecord } from "../../../model/tasks/state.ts";
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
@@ -88,7 +89,7 @@ export function createTaskCard(isInTrash: boolean): TaskCard {
     const facts = [
       attention,
       createDateBadges(task, workflow.settings, attention !== null),
-      isInTrash && createRestoreHint(task, workflow.statuses),
+      isInTrash && createRestoreHint(task, workflow),
       createProjectChips(projects),
     ];
     card.append(...facts.filter((fact) => fact !== null && fact !== false));
@@ -170,9 +171,10 @@ function createDateBadges(
   return badges.length > 0 ? element("div", { class: look }, ...badges) : null;
 }
 
-function createRestoreHint({ previousStatusId }: TaskRecord, statuses: StatusRecord[]): HTMLElement {
-  const previous = statuses.find(({ id }) => id === previousStatusId);
-  const place = previous ? `«${previous.label}»` : "статус по умолчанию";
+function createRestoreHint(task: TaskRecord, workflow: CardSurroundings["workflow"]): HTMLElement {
+  const isPreviousThere = workflow.statuses.some(({ id }) => id === task.previousStatusId);
+  const target = isPreviousThere && findRestoreTarget(workflow, task); // another one if that is switched off
+  const place = target ? `«${target.label}»` : "статус по умолчанию";
   return element("p", { class: "tasks-trash-restore-hint" }, icon("↩"), `Вернётся в ${place}`);
 }
 

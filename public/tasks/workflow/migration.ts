@@ -82,11 +82,11 @@ export function createMigration(statusId: string, mode: MigrationMode, tools: Wo
   form.element.dataset.mode = mode;
 
   function showChoice(choice: Choice, successors: StatusRecord[], wantedId: string | undefined): HTMLElement {
-    const chosenId = form.valueFor(choice.select, wantedId ?? "");
-    const isThere = successors.some(({ id }) => id === chosenId);
-    choice.show(
+    const wanted = successors.find(({ id }) => id === wantedId) ?? successors[0];
+    form.showChoice(
+      choice,
       successors.map(({ id, label }) => [id, label]),
-      isThere ? chosenId : (successors[0]?.id ?? ""),
+      wanted?.id ?? "",
     );
     return choice.element;
   }

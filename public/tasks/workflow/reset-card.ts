@@ -64,7 +64,7 @@ export function createResetCard(tools: WorkflowTools) {
     update(snapshot: TaskSnapshot): void {
       const { customCount, taskCount } = countCustom(snapshot);
       text.textContent = `Будут восстановлены 8 системных статусов. Пользовательских статусов: ${customCount}; задач для переноса: ${taskCount}.`;
-      target.show(TARGETS, form.valueFor(target.select, "status_backlog"));
+      form.showChoice(target, TARGETS, "status_backlog");
     },
   };
 }

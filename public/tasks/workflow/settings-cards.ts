@@ -12,7 +12,6 @@ import { DATE_LABELS } from "./status-roles.ts";
 export interface SettingsCard {
   element: HTMLElement;
   update(snapshot: TaskSnapshot): void;
-  forgetChanges(): void;
 }
 
 export function createMainSettings(tools: WorkflowTools): SettingsCard {
@@ -38,9 +37,8 @@ export function createMainSettings(tools: WorkflowTools): SettingsCard {
       form.element,
     ),
     update(snapshot) {
-      status.show(listStatusOptions(snapshot), form.valueFor(status.select, snapshot.settings.defaultStatusId ?? ""));
+      form.showChoice(status, listStatusOptions(snapshot), snapshot.settings.defaultStatusId ?? "");
     },
-    forgetChanges: form.forgetChanges,
   };
 }
 
@@ -87,13 +85,10 @@ export function createPlanningSettings(tools: WorkflowTools): SettingsCard {
       form.element,
     ),
     update(snapshot) {
-      priority.show(
-        PRIORITIES.map((value) => [value, PRIORITY_LABELS[value]]),
-        form.valueFor(priority.select, snapshot.settings.defaultPriority ?? "normal"),
-      );
+      const priorities = PRIORITIES.map((value): [string, string] => [value, PRIORITY_LABELS[value]]);
+      form.showChoice(priority, priorities, snapshot.settings.defaultPriority ?? "normal");
       for (const date of dates) date.update(snapshot, form);
     },
-    forgetChanges: form.forgetChanges,
   };
 }
 
@@ -120,9 +115,9 @@ function createDateSetting(field: DateField) {
     update(snapshot: TaskSnapshot, form: SettingsForm): void {
       const stored = snapshot.settings.dateFields?.[field];
       const isEnabled = stored?.enabled !== false;
-      if (!form.isChanged(box)) box.checked = isEnabled;
+      form.showTick(box, isEnabled);
       state.textContent = isEnabled ? "Поле включено" : "Поле скрыто";
-      milestone.show(listStatusOptions(snapshot), form.valueFor(milestone.select, stored?.milestoneStatusId ?? ""));
+      form.showChoice(milestone, listStatusOptions(snapshot), stored?.milestoneStatusId ?? "");
     },
   };
 }

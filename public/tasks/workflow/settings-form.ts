@@ -1,3 +1,4 @@
+import type { Choice } from "../../ui/choice.ts";
 import { type Child, element } from "../../ui/element.ts";
 import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store/store.ts";
@@ -12,18 +13,20 @@ export interface WorkflowTools {
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
+/** Each field shows what is stored, until the user has typed or chosen something else. */
 export interface SettingsForm {
   element: HTMLFormElement;
-  /** What the field is to show: the stored value, until the user has chosen another. */
-  valueFor(control: Control, stored: string): string;
-  isChanged(control: Control): boolean;
+  showText(field: HTMLInputElement, stored: string): void;
+  /** What was chosen may be gone meanwhile. */
+  showChoice(choice: Choice, options: [value: string, label: string][], stored: string): void;
+  showTick(box: HTMLInputElement, isStored: boolean): void;
   /** Goes back to what is stored. */
   forgetChanges(): void;
 }
 
 /**
- * A form whose changes stay as they are until they are saved, whatever is loaded meanwhile. `save` answers whether they
- * were.
+ * A form whose changes stay as they are until they are saved, whatever is loaded meanwhile, and also while the user looks
+ * at the board. `save` answers whether they were.
  */
 export function createSettingsForm(
   name: string,
@@ -31,15 +34,14 @@ export function createSettingsForm(
   save: () => Promise<boolean>,
   ...content: Child[]
 ): SettingsForm {
-  const changed = new Set<EventTarget>();
+  const changed = new Set<Control>();
   /** Since the last press: what is typed while the form is being saved is still to be saved. */
-  const changedSince = new Set<EventTarget>();
+  const changedSince = new Set<Control>();
   let isSaving = false;
   const form = element("form", { "data-workflow-form": name }, ...content);
   form.addEventListener("input", ({ target }) => {
-    if (!target) return;
-    changed.add(target);
-    changedSince.add(target);
+    changed.add(target as Control);
+    changedSince.add(target as Control);
   });
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
@@ -54,10 +56,25 @@ export function createSettingsForm(
   });
   return {
     element: form,
-    valueFor: (control, stored) => (changed.has(control) ? control.value : stored),
-    isChanged: (control) => changed.has(control),
+    showText(field, stored) {
+      field.defaultValue = stored;
+      if (!changed.has(field) && field.value !== stored) field.value = stored;
+    },
+    showChoice({ select, show }, options, stored) {
+      const isChosen = changed.has(select) && options.some(([value]) => value === select.value);
+      show(options, isChosen ? select.value : stored);
+    },
+    showTick(box, isStored) {
+      if (!changed.has(box)) box.checked = isStored;
+    },
     forgetChanges: () => changed.clear(),
   };
+}
+
+/** A name that is typed into one of the forms, and not saved. */
+export function holdsTypedName(screen: HTMLElement): boolean {
+  const names = screen.querySelectorAll<HTMLInputElement>("input[name='label']");
+  return [...names].some(({ value, defaultValue }) => value !== defaultValue);
 }
 
 export function createSubmitButton(label: string, className = "tasks-button", ...glyph: Child[]): HTMLButtonElement {

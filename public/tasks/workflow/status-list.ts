@@ -7,7 +7,7 @@ import type { TaskSnapshot } from "../store/snapshot.ts";
 import { createChoiceField } from "./settings-cards.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 import { listRoles } from "./status-roles.ts";
-import { createStatusRow, listColors, MAX_LABEL_LENGTH, type ShownStatus } from "./status-row.ts";
+import { createStatusRow, isTooLong, listColors, type ShownStatus } from "./status-row.ts";
 
 /** All statuses in the order of the board, and a form for another one. */
 export function createStatusList(tools: WorkflowTools) {
@@ -59,13 +59,12 @@ function createCreationForm(tools: WorkflowTools) {
     placeholder: "Новый пользовательский статус",
   });
   label.name = "label";
-  label.maxLength = MAX_LABEL_LENGTH;
   label.required = true;
   const color = createChoiceField("Цвет", "color");
 
   async function create(): Promise<boolean> {
     const status = { label: label.value.trim(), color: color.select.value };
-    if (status.label === "") return false;
+    if (status.label === "" || isTooLong(status.label)) return false;
     return commands.executeWorkflow(() => commands.createWorkflowStatus(status), `Статус «${status.label}» создан.`);
   }
 
@@ -81,9 +80,8 @@ function createCreationForm(tools: WorkflowTools) {
   return {
     element: form.element,
     update(): void {
-      const name = form.valueFor(label, "");
-      if (label.value !== name) label.value = name;
-      color.show(listColors(), form.valueFor(color.select, "purple"));
+      form.showText(label, "");
+      form.showChoice(color, listColors(), "purple");
     },
   };
 }

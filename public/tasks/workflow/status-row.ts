@@ -2,6 +2,7 @@ import type { StatusRecord } from "../../../model/tasks/state.ts";
 import { createButton, createIconButton } from "../../ui/buttons.ts";
 import { createChoice } from "../../ui/choice.ts";
 import { element, setAttributes } from "../../ui/element.ts";
+import { notify } from "../../ui/notifications.ts";
 import type { Row } from "../../ui/rows.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 
@@ -17,7 +18,15 @@ export interface ShownStatus {
 }
 
 const COLORS = ["gray", "purple", "blue", "cyan", "green", "amber", "orange", "red", "pink"];
-export const MAX_LABEL_LENGTH = 80;
+const MAX_LABEL_LENGTH = 80;
+
+/** What was pasted stays whole in its field, and the user is told. */
+export function isTooLong(name: string): boolean {
+  if (name.length <= MAX_LABEL_LENGTH) return false;
+  const message = `Название статуса не должно быть длиннее ${MAX_LABEL_LENGTH} символов.`;
+  notify(message, { tone: "warning", icon: "!", duration: 5000 });
+  return true;
+}
 
 /** The colours to choose from, and the status's own when it is none of them. */
 export function listColors(own = "gray"): [string, string][] {
@@ -71,7 +80,6 @@ function createEditForm(id: string, tools: WorkflowTools) {
   const { store, commands, redraw } = tools;
   const label = element("input", { class: "input", autocomplete: "off" });
   label.name = "label";
-  label.maxLength = MAX_LABEL_LENGTH;
   const color = createChoice("workflow");
   color.select.name = "color";
 
@@ -79,6 +87,7 @@ function createEditForm(id: string, tools: WorkflowTools) {
     const status = store.getStatusMap().get(id);
     if (!status) return false;
     const name = label.value.trim();
+    if (isTooLong(name)) return false;
     const patch = { color: color.select.value, ...(status.systemKey === null && { label: name }) };
     const isSaved = await commands.executeWorkflow(
       () => commands.updateWorkflowStatus(id, patch),
@@ -101,9 +110,8 @@ function createEditForm(id: string, tools: WorkflowTools) {
       label.disabled = isFixed;
       label.hidden = isFixed;
       label.ariaLabel = `Название статуса ${status.label}`;
-      const name = form.valueFor(label, status.label);
-      if (label.value !== name) label.value = name;
-      color.show(listColors(status.color || undefined), form.valueFor(color.select, status.color || "gray"));
+      form.showText(label, status.label);
+      form.showChoice(color, listColors(status.color || undefined), status.color || "gray");
       for (const control of color.element.querySelectorAll("select, button.tasks-dropdown-trigger")) {
         control.ariaLabel = `Цвет статуса ${status.label}`;
       }

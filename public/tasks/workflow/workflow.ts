@@ -4,13 +4,14 @@ import { createButton } from "../../ui/buttons.ts";
 import { type Child, element } from "../../ui/element.ts";
 import { focusLater } from "../../ui/focus-later.ts";
 import { icon } from "../../ui/icons.ts";
+import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
 import type { WorkflowScreen } from "../board/screen.ts";
 import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store/store.ts";
 import { createMigration, type MigrationMode } from "./migration.ts";
 import { createResetCard } from "./reset-card.ts";
 import { createMainSettings, createPlanningSettings } from "./settings-cards.ts";
-import type { WorkflowTools } from "./settings-form.ts";
+import { holdsTypedName, type WorkflowTools } from "./settings-form.ts";
 import { createStatusList, listMovableStatuses } from "./status-list.ts";
 
 export function createWorkflowScreen(neighbours: { store: TaskStore; commands: TaskCommands }): WorkflowScreen {
@@ -117,16 +118,15 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
     void actions[workflowAction]?.(statusId, detail === 0);
   });
 
+  askBeforeLeaving(() => holdsTypedName(screen));
+
   return {
     element: screen,
     update(_, isSlow) {
       isWaiting = isSlow;
       update();
     },
-    clearTransientState(): void {
-      removeMigration();
-      for (const card of settings) card.forgetChanges();
-    },
+    clearTransientState: removeMigration,
   };
 }
 

@@ -17,6 +17,9 @@ test("the keyboard takes a task through its whole life, and goes on where it was
     await choices.filter({ hasText: label }).focus();
     await page.keyboard.press("Enter");
   };
+  /** Where something can be lost, the first keys don't count. */
+  const agree = (question: string) =>
+    page.locator(".dialog-layer:not(.is-hidden)", { hasText: question }).locator(".tasks-dialog-choice").click();
 
   await openMenu("TASK-1");
   await choose("Переместить в…");
@@ -36,7 +39,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
 
   await openMenu("TASK-1");
   await choose("В корзину");
-  await choose("В корзину");
+  await agree("в Trash?");
   await page.getByText("TASK-1 перемещён в Trash.").waitFor();
   assert.equal(await focused(page), "Действия TASK-2", "the card that stood beside it");
 
@@ -50,7 +53,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
 
   await openMenu("TASK-1");
   await choose("В корзину");
-  await choose("В корзину");
+  await agree("в Trash?");
   await page.getByText("Trash · 1").click();
   await openMenu("TASK-1");
   await choices.filter({ hasText: "Удалить навсегда" }).focus();
@@ -59,7 +62,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
   await page.keyboard.up("Enter");
   await page.getByText("Удалить задачу навсегда?").waitFor();
   assert.equal((await readTasks()).tasks.length, 2, "a held key answers no question");
-  await choose("Удалить навсегда");
+  await agree("Удалить задачу навсегда?");
   await page.getByText("TASK-1 удалён навсегда.").waitFor();
   assert.equal((await readTasks()).tasks.length, 1);
 });

@@ -62,6 +62,25 @@ test("statuses are made, renamed, recoloured and put in order", async (context) 
   errors.length = 0; // the refused change
 });
 
+test("what is typed and chosen waits while the board is looked at, unless it is gone", async (context) => {
+  const { page, createStatus, changeElsewhere, open } = await openWorkflow(context);
+  const goneId = await createStatus("Уйдёт");
+  await open();
+  const newName = page.getByPlaceholder("Новый пользовательский статус");
+  const long = "Ждём ответа ".repeat(8);
+  await newName.fill(long);
+  await page.keyboard.press("Enter");
+  await page.getByText("Название статуса не должно быть длиннее 80 символов.").waitFor();
+  await choose(page, "Приоритет по умолчанию", "High");
+  await choose(page, "Статус по умолчанию", "Уйдёт");
+  await page.click("[data-workflow-action=back-to-board]");
+  await changeElsewhere("DELETE", `/statuses/${goneId}`);
+  await open();
+  const shown = ["Статус по умолчанию", "Приоритет по умолчанию"].map((name) => page.getByRole("combobox", { name }));
+  assert.deepEqual(await Promise.all(shown.map((choice) => choice.innerText())), ["Backlog\n⌄", "High\n⌄"]);
+  assert.equal(await newName.inputValue(), long);
+});
+
 test("a status gives its tasks and roles away before it goes", async (context) => {
   const { page, readTasks, createStatus, changeElsewhere, open } = await openWorkflow(context);
   const waitingId = await createStatus("Ждём", "pink", 450);
