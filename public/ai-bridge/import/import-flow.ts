@@ -7,6 +7,7 @@ import { element } from "../../ui/element.ts";
 import { focusFirst } from "../../ui/focus-first.ts";
 import { keepPlace } from "../../ui/keep-place.ts";
 import { createSteps } from "../../ui/steps.ts";
+import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowError } from "../error-texts.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
@@ -300,6 +301,7 @@ export function createImportFlow<Preview, Result>(
   }
 
   draw();
+  askBeforeLeaving(() => status !== "success" && answer.getText().trim() !== "");
   return {
     mount(newRoot) {
       root = newRoot;

@@ -11,6 +11,7 @@ import { isSameJson } from "../../../model/json.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
+import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowSurroundings } from "../flow.ts";
 import { createRequestController } from "../flow-state.ts";
@@ -79,6 +80,8 @@ export function createPromptComposer<
   let status: PromptStatus = "idle";
   let error: AiBridgeApiError | null = null;
   let result: ReturnType<typeof createPromptResult> | null = null;
+  /** The user has said what is wanted, and no request was made with it yet. */
+  let isWaiting = false;
 
   const heading = element(
     "div",
@@ -128,6 +131,7 @@ export function createPromptComposer<
       if (document.activeElement === document.body) generateButton.focus(); // it was out of use meanwhile
       return;
     }
+    isWaiting = false;
     kind.onGenerated?.(answer);
     result = createPromptResult(kind.resultTexts, answer, `${kind.tourName}-result`, syncControls);
     resultPlace.replaceChildren(result.element);
@@ -145,12 +149,14 @@ export function createPromptComposer<
 
   /** What a request is being made from, or was made from, is no longer what is set. */
   function onSettingsChange(): void {
+    isWaiting = form?.isComplete() === true;
     request.cancel();
     result?.acknowledge(false);
     show(result ? "stale" : "idle");
   }
 
   function reset(): void {
+    isWaiting = false;
     changes = {};
     startOver();
   }
@@ -195,6 +201,7 @@ export function createPromptComposer<
     generateButton.classList.toggle("button-primary", !hasUsableResult && !isRefused);
   }
 
+  askBeforeLeaving(() => isWaiting);
   return {
     mount(root, given) {
       const isKnown = form && context?.preview.contextChecksum === given.preview.contextChecksum;

@@ -316,9 +316,9 @@ test("places of cards outlive an edit elsewhere and a lost reply, a consent only
   assert.deepEqual(await page.locator(".placement h4").allTextContents(), ["Третья"]);
 });
 
-test("after a result has expired or was forgotten the pasted answer is checked again", async (context) => {
-  const { page, errors, answer, button, hear } = await openImport(context, "tasks");
-  const text = answerTasks("Звонок");
+test("after a result has expired or was forgotten the answer is checked again, without what was left out", async (context) => {
+  const { page, errors, answer, button, hear, readTitles } = await openImport(context, "tasks");
+  const text = answerTasks("Звонок", "Лишняя");
   const applyInVain = async (error: object) => {
     await page.getByLabel("Я просмотрел список").check();
     await page.route(APPLY, (route) => route.fulfill({ status: 409, json: { ok: false, error } }), { times: 1 });
@@ -326,6 +326,9 @@ test("after a result has expired or was forgotten the pasted answer is checked a
   };
   await answer.fill(text);
   await button("Проверить ответ").click();
+  await page.getByLabel("Выбрать задачу 2").uncheck();
+  await button("Проверить ответ ещё раз").click();
+  await hear("Ответ проверен");
   await applyInVain({ code: "AI_TASK_IMPORT_PREVIEW_TOKEN_NOT_FOUND", category: "internal", uiState: "error" });
   await hear("Результат нужно обновить");
   await button("Проверить ответ ещё раз").click();
@@ -336,7 +339,12 @@ test("after a result has expired or was forgotten the pasted answer is checked a
   await button("Начать новую проверку").click();
   assert.equal(await answer.inputValue(), text);
   await page.keyboard.press("Enter"); // the focus stands on the way on
+  await hear("Ответ проверен");
+  await answer.fill(answerTasks("Звонки", "Лишняя"));
+  await button("Проверить ответ ещё раз").click();
+  await page.locator(".item").getByText("Звонки").waitFor();
   await page.getByLabel("Я просмотрел список").check();
   await button("Импортировать задачи").click();
   await hear("Задачи импортированы");
+  assert.deepEqual(await readTitles(), ["Звонки"]);
 });
