@@ -177,7 +177,7 @@ function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Par
     element(
       "p",
       { class: "exchange-note" },
-      diff && element("span", { class: isLoss }, countLinks(diff, proposedCard)),
+      diff && element("span", {}, countLinks(diff, proposedCard)),
       diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
       diff && diff.movedLinks.length > 0 && element("span", {}, nameMoves(diff.movedLinks)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),

@@ -342,7 +342,7 @@ test("after a result has expired or was forgotten the answer is checked again, w
   await hear("Ответ проверен");
   await answer.fill(answerTasks("Звонки", "Лишняя"));
   await button("Проверить ответ ещё раз").click();
-  await page.locator(".item").getByText("Звонки").waitFor();
+  await page.locator(".item .row-title").getByText("Звонки").waitFor();
   await page.getByLabel("Я просмотрел список").check();
   await button("Импортировать задачи").click();
   await hear("Задачи импортированы");
