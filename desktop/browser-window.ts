@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
+import { hasStarted, PATIENCE_MS } from "../src/computer/has-started.ts";
 import { openWithSystem } from "../src/computer/system-opener.ts";
 import { type BrowserPipe, keepToPage } from "./browser-pipe.ts";
 import { findBrowser } from "./installed-browser.ts";
@@ -69,10 +70,22 @@ export async function openInBrowser(address: string): Promise<void> {
     return;
   }
   try {
-    await openWithSystem(address);
+    // A computer may have a browser and not know that addresses open in it.
+    await openWithSystem(address).catch(() => openWithBrowser(address));
   } catch {
     console.log(`Не удалось открыть браузер. Страница доступна по адресу ${address}`);
   }
+}
+
+/** In the user's own profile. */
+async function openWithBrowser(address: string): Promise<void> {
+  const program = findBrowser();
+  if (!program) throw new Error("no browser");
+  const opener = spawn(program, [address, ...rootArguments()], {
+    stdio: "ignore",
+    detached: process.platform !== "win32",
+  });
+  await hasStarted(opener, PATIENCE_MS);
 }
 
 /** A browser marks the profile that it holds with a link, on Windows with a file, and takes the mark away as it ends. */
@@ -94,7 +107,11 @@ function browserArguments({ address, width, height }: WindowOptions, profile: st
     "--no-first-run",
     "--no-default-browser-check",
     ...(piped ? ["--remote-debugging-pipe"] : []),
-    // The browser refuses to start for root with its sandbox on.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...rootArguments(),
   ];
+}
+
+/** The browser refuses to start for root with its sandbox on. */
+function rootArguments(): string[] {
+  return process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 }
