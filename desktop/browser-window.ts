@@ -3,7 +3,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { hasStarted, PATIENCE_MS } from "../src/computer/has-started.ts";
 import { openWithSystem } from "../src/computer/system-opener.ts";
-import { type BrowserPipe, keepToPage } from "./browser-pipe.ts";
+import { type BrowserPage, keepToPage } from "./browser-page.ts";
 import { findBrowser } from "./installed-browser.ts";
 import type { DesktopWindow, WindowEvents, WindowOptions } from "./runtime.ts";
 
@@ -17,16 +17,16 @@ export function openBrowserWindow(
   events: Pick<WindowEvents, "closed" | "navigating" | "openingWindow">,
 ): DesktopWindow {
   let browser: ChildProcess | null = null;
-  let pipe: BrowserPipe | null = null;
+  let page: BrowserPage | null = null;
 
   launch();
   return {
     async bringUp() {
-      if (!(await pipe?.bringUp())) launch();
+      if (!(await page?.bringUp())) launch();
     },
     async close() {
       // What else a browser shows that doesn't listen isn't known. It may be the user's own pages, so they stay.
-      await pipe?.closePage();
+      await page?.close();
       browser?.removeAllListeners("exit");
       browser = null;
       events.closed();
@@ -45,15 +45,15 @@ export function openBrowserWindow(
       detached: process.platform !== "win32",
     });
     started.once("error", () => void openInBrowser(options.address));
-    const startedPipe = keepToPage(started, events);
+    const startedPage = keepToPage(started, events);
     // A browser that runs already takes the page over, and the process started for it ends at once.
     if (browser) return;
     browser = started;
-    pipe = startedPipe;
+    page = startedPage;
     started.once("exit", (code) => {
       browser = null;
-      pipe = null;
-      if (startedPipe.isConnected()) events.closed();
+      page = null;
+      if (startedPage.isConnected()) events.closed();
       // Some are packed so that the pipe doesn't reach them, and refuse to start with it.
       else if (code !== 0 && piped) launch(false);
       else if (code !== 0) void openInBrowser(options.address);
