@@ -53,12 +53,13 @@ export function openBrowserWindow(
     started.once("exit", (code) => {
       browser = null;
       page = null;
-      if (startedPage.isConnected()) events.closed();
-      // Some are packed so that the pipe doesn't reach them, and refuse to start with it.
-      else if (code !== 0 && piped) launch(false);
-      else if (code !== 0) void openInBrowser(options.address);
       // A browser left over from a killed program may have taken the page over: that window's closing can't be noticed.
-      else if (!isInUse(profile)) events.closed();
+      const isHandedOver = code === 0 && isInUse(profile);
+      if (startedPage.isConnected()) events.closed();
+      // Some are packed so that the pipe doesn't reach them, and end at once.
+      else if (piped && !isHandedOver) launch(false);
+      else if (code !== 0) void openInBrowser(options.address);
+      else if (!isHandedOver) events.closed();
     });
   }
 }
