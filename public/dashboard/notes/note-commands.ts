@@ -16,7 +16,7 @@ export function selectedLines({ doc, selection }: { doc: Node; selection: Select
   doc.nodesBetween(from, to, (node, pos) => {
     if (node.isTextblock) lines.push({ from: pos + 1, to: pos + 1 + node.content.size });
   });
-  if (lines.length > 1 && lines.at(-1)?.from === to) lines.pop();
+  if (lines.length > 1 && lines.at(-1)?.from === to && to < Selection.atEnd(doc).to) lines.pop();
   else if (lines.length > 1 && lines[0]?.to === from) lines.shift();
   return lines;
 }
@@ -63,7 +63,7 @@ export const beginLine: Command = (state, dispatch) => {
 };
 
 export const breakLine: Command = ({ tr }, dispatch) => {
-  dispatch?.(tr.replaceSelectionWith(lineBreak.create()).scrollIntoView());
+  dispatch?.(selectText(tr).replaceSelectionWith(lineBreak.create()).scrollIntoView());
   return true;
 };
 
@@ -94,7 +94,8 @@ export function removeSelected(tr: Transaction): Transaction {
 
 /** What is written over whole lines leaves the next one alone. */
 export function selectText(tr: Transaction): Transaction {
-  const { from, to } = tr.selection;
+  const { from, to, empty } = tr.selection;
+  if (empty) return tr;
   const lines = selectedLines(tr);
   const start = Math.max(from, lines[0]?.from ?? from);
   return tr.setSelection(TextSelection.create(tr.doc, start, Math.min(to, lines.at(-1)?.to ?? to)));

@@ -2,7 +2,7 @@ import { toggleMark } from "prosemirror-commands";
 import { closeHistory, history, redo, undo } from "prosemirror-history";
 import { keymap } from "prosemirror-keymap";
 import { DOMParser, type Node } from "prosemirror-model";
-import { type Command, EditorState, type Transaction } from "prosemirror-state";
+import { type Command, EditorState, type Selection, TextSelection, type Transaction } from "prosemirror-state";
 import { EditorView } from "prosemirror-view";
 import { getNoteLines, normalizeCardNote } from "../../../model/card-note.ts";
 import {
@@ -17,7 +17,7 @@ import {
 } from "./note-commands.ts";
 import { renderCardNote } from "./note-markup.ts";
 import { schema } from "./note-schema.ts";
-import { TRANSFER } from "./note-transfer.ts";
+import { transfer } from "./note-transfer.ts";
 
 const toggle = (mark: "bold" | "italic" | "underline") =>
   toggleMark(schema.marks[mark], null, { removeWhenPresent: false, includeWhitespace: true });
@@ -51,22 +51,27 @@ const KEYS: Record<string, Command> = {
 
 /** Makes an element the editable text of a note. */
 export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: () => void) {
+  const opened = readDocument(note);
   let lastAct: unknown = null;
   const view = new EditorView(
     { mount },
     {
-      ...TRANSFER,
-      state: EditorState.create({ doc: readDocument(note), plugins: [keymap(KEYS), history(), joinLists] }),
-      handleTextInput({ state, dispatch }, _from, _to, text) {
-        const { $from, $to } = state.selection;
-        if ($from.sameParent($to)) return false;
-        dispatch(selectText(state.tr).insertText(text).scrollIntoView());
-        return true;
+      state: EditorState.create({ doc: opened, plugins: [keymap(KEYS), history(), joinLists, transfer] }),
+      handleTextInput: writeOver,
+      handleDOMEvents: {
+        // Text that comes without keys, as from a list of emoji.
+        beforeinput(view, event) {
+          const [range] = event.getTargetRanges();
+          if (event.inputType !== "insertText" || !event.data || !range) return;
+          const from = view.posAtDOM(range.startContainer, range.startOffset);
+          const to = view.posAtDOM(range.endContainer, range.endOffset);
+          if (writeOver(view, from, to, event.data)) event.preventDefault();
+        },
       },
       dispatchTransaction(given) {
         const isCut = given.getMeta("uiEvent") === "cut";
         const transaction = isCut ? removeSelected(view.state.tr).scrollIntoView() : given;
-        const act = actOf(transaction);
+        const act = actOf(transaction, view.state.selection);
         if (act === null || act !== lastAct) closeHistory(transaction);
         lastAct = act;
         view.updateState(view.state.apply(transaction));
@@ -79,14 +84,26 @@ export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: ()
       FORMATS[name]?.(view.state, view.dispatch, view);
       view.focus();
     },
+    isChanged: () => !view.state.doc.eq(opened),
     setEditable: (isEditable: boolean) => view.setProps({ editable: () => isEditable }),
+    destroy: () => view.destroy(),
   };
 }
 
+/** Left to themselves, browsers take more away than was selected, each in its own way. */
+function writeOver({ state: { tr }, dispatch }: EditorView, from: number, to: number, text: string): boolean {
+  if (from === to) return false;
+  tr.setSelection(TextSelection.create(tr.doc, from, to));
+  dispatch(selectText(tr).insertText(text).scrollIntoView());
+  return true;
+}
+
 /** Letters that are written, or removed, one after another are taken back at once; any other change by itself. */
-function actOf(transaction: Transaction): unknown {
+function actOf(transaction: Transaction, { from, to }: Selection): unknown {
   const growth = transaction.doc.content.size - transaction.before.content.size;
-  return transaction.getMeta("composition") ?? (Math.abs(growth) === 1 ? growth : null);
+  if (transaction.getMeta("uiEvent") || !transaction.selection.empty) return null;
+  if (growth + to - from === 1) return "writing";
+  return transaction.getMeta("composition") ?? (growth === -1 ? "erasing" : null);
 }
 
 /** A line break at the end of a line, and the one of an empty line, only keeps it open. */

@@ -1,7 +1,7 @@
 /** What is copied, pasted and dragged. Whole lines stay lines, wherever they are put. */
 
 import { DOMParser, Fragment, type Node, Slice } from "prosemirror-model";
-import { Selection, TextSelection, type Transaction } from "prosemirror-state";
+import { Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import type { EditorProps, EditorView } from "prosemirror-view";
 import { isItem, removeSelected, selectedLines, selectText } from "./note-commands.ts";
 import { schema } from "./note-schema.ts";
@@ -9,7 +9,7 @@ import { PastedPageParser, putStylesAside } from "./pasted-page.ts";
 
 const { paragraph, item } = schema.nodes;
 
-export const TRANSFER: EditorProps = {
+const props: EditorProps = {
   transformCopied: (slice, view) => copySelected(view.state) ?? slice,
   clipboardTextSerializer: ({ content }) => content.textBetween(0, content.size, "\n"),
   transformPastedHTML: putStylesAside,
@@ -36,7 +36,18 @@ export const TRANSFER: EditorProps = {
     return true;
   },
   handleTripleClick: selectLine,
+  handleDOMEvents: {
+    // A quick hand would be taken for one that selects: the browser knows better what it drags.
+    mousedown: (view, event) => event.detail === 1 && isOnSelection(view, event),
+  },
 };
+
+export const transfer = new Plugin({ props });
+
+function isOnSelection(view: EditorView, { clientX, clientY }: MouseEvent): boolean {
+  const place = view.posAtCoords({ left: clientX, top: clientY });
+  return place !== null && view.state.selection.from < place.pos && place.pos < view.state.selection.to;
+}
 
 /** Takes the line with its end, so that nothing is left of it where it is cut out. */
 function selectLine(view: EditorView, pos: number): boolean {

@@ -15,19 +15,23 @@ export class PastedPageParser extends DOMParser {
     const find = <Found extends HTMLElement>(selector: string) => source.querySelectorAll<Found>(selector);
     for (const styled of find("[data-style]")) styled.style.cssText = styled.dataset.style ?? "";
     for (const image of find<HTMLImageElement>("img")) image.replaceWith(...(EMOJI.test(image.alt) ? [image.alt] : []));
-    for (const link of find<HTMLAnchorElement>("a[href]")) if (hidesAddress(link)) link.append(` (${link.href})`);
+    for (const link of find<HTMLAnchorElement>("a[href]"))
+      if (hidesAddress(link)) link.append(` (${link.href.replace(/^(mailto|tel):/, "")})`);
     for (const row of find<HTMLTableRowElement>("tr")) separateCells(row);
+    // The editor's own copies have no line break that only keeps a line open: followed by something, the last one counts.
+    if (source.querySelector("[data-pm-slice]")) for (const lineBreak of find("br")) lineBreak.after("");
     return super.parseSlice(source, options);
   }
 }
 
-/** Whether the link's text is something else than its address. */
+/** Whether the link's text is something else than its address, however that is written. */
 function hidesAddress(link: HTMLAnchorElement): boolean {
   const text = link.textContent.trim();
   if (text === "" || !/^(https?|ftp|mailto|tel):/.test(link.href)) return false;
   const named = document.createElement("a");
-  named.href = text.includes(":") ? text : `${link.protocol}//${text}`;
-  return named.href !== link.href;
+  named.href = /^\w+:/.test(text) ? text : `${link.protocol}${link.host && "//"}${text}`;
+  const read = ({ href }: HTMLAnchorElement) => href.replace(/^https?:|www\.|%20|[\s()/-]/g, "");
+  return read(named) !== read(link);
 }
 
 /** A row is one line, where an empty cell can be seen. Tables that hold others are there for the layout only. */
