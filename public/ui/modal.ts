@@ -14,8 +14,8 @@ export interface ModalOptions {
   returnFocus?: () => HTMLElement | null | undefined;
 }
 
-/** Shows a dialog over the page, which waits until the returned operation closes it. */
-export function openModal(options: ModalOptions): () => void {
+/** Shows a dialog over the page, which waits until the returned operation closes it; that one ends when it is gone. */
+export function openModal(options: ModalOptions): () => Promise<void> {
   const { dialog, onDismiss } = options;
   const layer = element("div", { class: "dialog-layer is-hidden" }, dialog);
   const opener = document.activeElement;
@@ -38,15 +38,16 @@ export function openModal(options: ModalOptions): () => void {
     (options.initialFocus ?? focusableIn(dialog)[0])?.focus();
   });
 
-  return () => {
+  return async () => {
     if (isClosed) return;
     isClosed = true;
     closeKeyLayer();
     unlockScrolling();
-    void fadeOut(layer);
+    const fading = fadeOut(layer);
     // At once: whatever is drawn next finds the focus at its place, and keeps it there.
     const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
     if (hadFocus) (options.returnFocus?.() ?? (opener as HTMLElement | null))?.focus();
+    await fading;
   };
 }
 

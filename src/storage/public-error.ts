@@ -101,13 +101,18 @@ export function redactString(value: unknown): string {
     .slice(0, MAX_STRING_LENGTH);
 }
 
-/** Finds the folders and whatever lies in them, also where the backslashes are doubled as in JSON. */
+/** Finds the folders and whatever lies in them, however the slashes are written. */
 function createPathPattern(folders: string[]): RegExp {
   const quote = (name: string) => name.replace(/[$()*+.?[\]^{|}]/g, "\\$&");
   const beginnings = folders
     .filter((folder) => path.dirname(folder) !== folder) // a whole drive would be found in every path
     .sort((first, second) => second.length - first.length)
-    .map((folder) => folder.split(path.sep).map(quote).join("[\\\\/]{1,2}"));
+    .map((folder) =>
+      folder
+        .split(/[\\/]+/)
+        .map(quote)
+        .join("[\\\\/]+"),
+    );
   return new RegExp(`(?:${beginnings.join("|")})(?:[\\\\/][^\\s"'<>|]*|(?![\\p{L}\\d_-]))`, "giu");
 }
 

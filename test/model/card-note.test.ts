@@ -13,17 +13,17 @@ test("a note is brought into its stored form", () => {
     { type: "heading", runs: [{ text: "lost" }] },
     { type: "ordered-list", items: [[{ text: "x\r\ny\rz", bold: "true", size: "huge" }], []] },
     { type: "ordered-list", items: [] },
-    paragraph(),
+    paragraph({ text: "c" }, { text: "d", size: "large" }),
   );
   assert.deepEqual(normalizeCardNote(given), {
     version: 1,
     blocks: [
       paragraph({ ...plain, text: "ab", bold: true }),
       { type: "ordered-list", items: [[{ ...plain, text: "x\ny\nz" }], []] },
-      paragraph(),
+      paragraph({ ...plain, text: "c" }, { ...plain, text: "d", size: "large" }),
     ],
   });
-  assert.equal(getCardNoteText(given), "ab\nx\ny\nz\n\n");
+  assert.equal(getCardNoteText(given), "ab\nx\ny\nz\n\ncd");
   for (const nothing of [undefined, null, [], "text", note(paragraph({ text: " \n" }))])
     assert(isCardNoteEmpty(nothing));
 });

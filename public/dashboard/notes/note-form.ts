@@ -17,7 +17,7 @@ export function createNoteForm(card: CardRecord, isEditable: boolean) {
     "aria-label": `Заметка: ${card.title}`,
     "data-placeholder": "Набросайте идею, короткий план или полезную мысль…",
   });
-  const { format, setEditable } = createNoteEditor(editor, card.note, updateCounter);
+  const { format, isChanged, setEditable, destroy } = createNoteEditor(editor, card.note, updateCounter);
   const toolbar = createNoteToolbar(format);
   const counter = element("span", { class: "note-counter" });
   const closeButton = createIconButton("×", "Закрыть заметку");
@@ -54,5 +54,5 @@ export function createNoteForm(card: CardRecord, isEditable: boolean) {
     updateCounter();
   }
   setSaving(false);
-  return { dialog, editor, closeButton, cancelButton, saveButton, setSaving };
+  return { dialog, editor, closeButton, cancelButton, saveButton, isChanged, setSaving, destroy };
 }

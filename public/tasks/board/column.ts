@@ -14,9 +14,7 @@ export interface ColumnContent {
 
 export interface Column {
   element: HTMLElement;
-  /** Where its cards stand. */
-  list: HTMLElement;
-  /** Shows cards of the content's tasks, in their order. Others may follow. */
+  /** Shows the cards of the content's tasks, in their order. */
   update(content: ColumnContent, cards: HTMLElement[]): void;
 }
 
@@ -64,11 +62,10 @@ export function createColumn(isTrashView: boolean): Column {
 
   return {
     element: column,
-    list,
     update(content, cards) {
       showStatus(content.status, content.dndMode);
       emptyText.textContent = content.emptyText;
-      count.textContent = String(content.tasks.length);
+      count.textContent = String(cards.length);
       placeChildren(list, cards.length > 0 ? cards : [empty]);
     },
   };

@@ -128,6 +128,124 @@ test("every change of a note can be taken back and repeated", async (context) =>
   assert.deepEqual(await read(), [paragraph({ ...boldItalic, text: "новый" })]);
 });
 
+test("whatever is written, pasted or moved stays in its line", async (context) => {
+  const { page } = await openDashboard(context);
+  const editor = page.locator(".note-editor");
+  const keys = (...names: string[]) =>
+    names.reduce((before, name) => before.then(() => page.keyboard.press(name)), Promise.resolve());
+  const write = async (...lines: string[]) => {
+    for (const [index, line] of lines.entries()) {
+      if (index > 0) await keys("Enter");
+      await page.keyboard.insertText(line);
+    }
+  };
+  const list = () => press(page, "Нумерованный список");
+  const select = (line: string) => editor.getByText(line, { exact: true }).click({ clickCount: 3 });
+  const dragTo = (from: string, to: string) =>
+    editor
+      .getByText(from, { exact: true })
+      .dragTo(editor.getByText(to, { exact: true }), { sourcePosition: { x: 9, y: 9 }, steps: 20 });
+  const paste = (html: string, text = "") =>
+    editor.evaluate(
+      (target, [markup = "", plain = ""]) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/html", markup);
+        clipboardData.setData("text/plain", plain);
+        target.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      },
+      [html, text],
+    );
+  const pressRussianB = () =>
+    editor.evaluate((target) => {
+      const key = { key: "и", code: "KeyB", keyCode: 66, ctrlKey: true, bubbles: true, cancelable: true };
+      target.dispatchEvent(new KeyboardEvent("keydown", key));
+    });
+
+  const cases: [what: string, acts: (() => Promise<unknown>)[], ...expected: string[]][] = [
+    ["a line below a list", [list, () => write("хлеб", "чай", "", "Итого")], "1. хлеб", "1. чай", "Итого"],
+    [
+      "a list after everything was removed",
+      [() => write("раз", "два"), () => keys("Control+a", "Delete"), () => write("хлеб", "чай"), list],
+      "хлеб",
+      "1. чай",
+    ],
+    ["text over several lines", [() => write("раз", "два"), () => keys("Control+a"), () => write("три")], "три"],
+    ["bold by a Russian key", [() => write("раз"), () => keys("Control+a"), pressRussianB], "<раз>"],
+    [
+      "a format that waits below a line break",
+      [() => write("раз"), () => press(page, "Жирный"), () => keys("Shift+Enter"), () => write("два")],
+      "раз<↵два>",
+    ],
+    [
+      "other text below a line break",
+      [() => write("раз"), () => keys("Shift+Enter"), () => write("я"), () => keys("Shift+Home"), () => write("ты")],
+      "раз↵ты",
+    ],
+    [
+      "a line that is cut out and put below another",
+      [() => write("раз", "два", "три"), () => select("раз"), () => keys("Control+x", "ArrowDown", "End", "Control+v")],
+      "два",
+      "три",
+      "раз",
+    ],
+    [
+      "a line that is dragged, and taken back",
+      [
+        () => write("раз", "два", "три"),
+        () => select("три"),
+        () => dragTo("три", "раз"),
+        () => keys("Control+z", "Control+y"),
+      ],
+      "раз",
+      "три",
+      "два",
+    ],
+    [
+      "a single blank",
+      [() => write("я и ты"), () => keys("Home", "ArrowRight", "Shift+ArrowRight", "Control+c", "End", "Control+v")],
+      "я и ты ",
+    ],
+    ["a blank of another page", [() => write("раз"), () => paste("<span> </span>", " ")], "раз "],
+    [
+      "a table",
+      [() => paste("<table><tr><td><p>Иван</p></td>\n<td></td><td>500</td></tr><tr><td>Пётр<td>7<td></table>")],
+      "Иван | | 500",
+      "Пётр | 7 |",
+    ],
+    [
+      "links",
+      [
+        () =>
+          paste(
+            '<a href="https://a.ru/b">сюда</a>, <a href="https://a.ru/">a.ru</a> <a href="tel:+79">+7 (9)</a> <a href="mailto:i@a.ru">Я</a>',
+          ),
+      ],
+      "сюда (https://a.ru/b), a.ru +7 (9) Я (i@a.ru)",
+    ],
+    ["emoji that are pictures", [() => paste('ура <img alt="❤️"><img alt="фото 1">')], "ура ❤️"],
+    ["styles without an end", [() => paste(`раз${"<style".repeat(170_000)}`)], "раз"],
+    ["thousands of lines", [() => paste("", "раз\n".repeat(3000)), () => keys("Control+a"), () => write("два")], "два"],
+  ];
+  for (const [what, acts, ...expected] of cases) {
+    await openNote(page);
+    for (const act of acts) await act();
+    assert.deepEqual(await editor.evaluate(readLines), expected, what);
+    await page.getByRole("button", { name: "Отмена" }).click();
+    await page.locator(".dialog").waitFor({ state: "detached" });
+  }
+});
+
+/** The lines of an editor: formatted text stands in brackets, and before an item its number. */
+function readLines(editor: Element): string[] {
+  return [...editor.querySelectorAll("p")].map((line) => {
+    const copy = line.cloneNode(true) as Element;
+    for (const filler of copy.querySelectorAll(".ProseMirror-trailingBreak")) filler.remove();
+    for (const lineBreak of copy.querySelectorAll("br")) lineBreak.replaceWith("↵");
+    for (const marked of copy.querySelectorAll("strong")) marked.replaceWith("<", ...marked.childNodes, ">");
+    return `${line.closest("li") ? "1. " : ""}${copy.textContent}`;
+  });
+}
+
 test("text from elsewhere keeps only the formatting that a note knows", async (context) => {
   const { page } = await openDashboard(context);
   const source = await page.context().newPage();
@@ -170,11 +288,13 @@ test("a note is refused when a part would be lost, and finds its card wherever t
   await page.keyboard.press("Backspace");
   await page.keyboard.type("!");
 
-  await saveElsewhere(({ workspaces }) => workspaces[0]?.blocks.reverse().at(-1)?.note?.blocks.pop());
+  // What another window has saved is shown before it is replaced.
+  await saveElsewhere(({ workspaces }) => workspaces[0]?.blocks.reverse().at(-1)?.note?.blocks.splice(1));
   await save.click();
-  await page.getByText("Её изменили в другой вкладке.").waitFor();
-  await save.click();
-  await page.locator(".dialog").waitFor({ state: "detached" });
+  const question = page.getByRole("alertdialog", { name: "Заметку изменили в другом окне" });
+  await question.getByText("0", { exact: true }).waitFor();
+  await question.getByRole("button", { name: "Заменить моим текстом" }).click();
+  await page.locator(".dialog").first().waitFor({ state: "detached" });
   const notes = readConfig().workspaces[0]?.blocks.map(({ title, note }) => [title, note?.blocks.at(-1)]);
   assert.deepEqual(notes, [
     ["Карточка 3", undefined],
@@ -182,4 +302,41 @@ test("a note is refused when a part would be lost, and finds its card wherever t
     ["Первая", paragraph({ text: "99!", ...plain })],
   ]);
   assert.match(errors.splice(0).join(), /409/);
+});
+
+test("a changed note is given up on purpose only", async (context) => {
+  const { page, errors, readConfig } = await openDashboard(context);
+  const dialog = page.locator(".dialog-note-editor");
+  const question = page.getByRole("alertdialog", { name: "Закрыть без сохранения?" });
+  await openNote(page);
+  await page.keyboard.insertText("важно");
+
+  let fail = () => {};
+  const failure = new Promise<void>((resolve) => {
+    fail = resolve;
+  });
+  await page.route("**/api/config", (route) => failure.then(() => route.abort()), { times: 1 });
+  await page.getByRole("button", { name: "Сохранить заметку" }).click();
+  await page.keyboard.press("Escape");
+  fail();
+  await page.getByText("Не удалось сохранить config.json").waitFor();
+  await page.locator(".note-editor:focus").getByText("важно").waitFor();
+  assert.equal(await question.count(), 0);
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+
+  const pressKey = (wait: number) =>
+    dialog.getByRole("button", { name: "Отмена" }).evaluate(async (cancel: HTMLElement, time) => {
+      cancel.focus();
+      if (time > 0) await new Promise((resolve) => setTimeout(resolve, time));
+      cancel.click();
+    }, wait);
+  for (const act of [() => page.keyboard.press("Escape"), () => page.mouse.click(5, 5), () => pressKey(0)]) {
+    await act();
+    await question.waitFor();
+    await page.keyboard.press("Escape");
+    await question.waitFor({ state: "detached" });
+  }
+  await pressKey(600);
+  await dialog.waitFor({ state: "detached" });
+  assert.equal(readConfig().workspaces[0]?.blocks[0]?.note, undefined);
 });
