@@ -3,7 +3,10 @@ import { listenForEnd } from "../ui/fields.ts";
 import type { TextEditorOptions } from "./edited-text.ts";
 import { dashboard } from "./state.ts";
 
-/** A title edited where it stands. Enter and leaving the field save, Escape discards; whichever comes first counts. */
+/**
+ * A title edited where it stands. Enter and leaving the field save, Escape discards; whichever comes first counts. One
+ * that was refused waits for the user's word: another window may have given it a name that would be replaced.
+ */
 export function createInlineInput(
   placeholder: string,
   { value, typed, save, discard }: TextEditorOptions,
@@ -18,8 +21,9 @@ export function createInlineInput(
   };
   const finish = () => close(() => save(input.value));
   listenForEnd(input, finish, () => close(discard));
+  const wasRefused = typed !== value;
   input.addEventListener("blur", () => {
-    if (dashboard.isCancellingEditMode) return;
+    if (wasRefused || dashboard.isCancellingEditMode) return;
     queueMicrotask(() => {
       // A redraw takes the focus away too, and gives it back unless the input has gone.
       const isStillHere = document.activeElement === input && document.hasFocus();
