@@ -5,15 +5,17 @@
  */
 export function keepPlace(previous: HTMLElement): (next: HTMLElement) => void {
   const focused = previous.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
-  const typed = [...previous.querySelectorAll<Field>("input, textarea")].filter(isTyped);
+  const fields = [...previous.querySelectorAll<Field>("input, textarea")];
+  const typed = fields.filter(isTyped);
   const start = isField(focused) ? focused.selectionStart : null;
   const end = isField(focused) ? focused.selectionEnd : null;
   const opened = [...previous.querySelectorAll<HTMLElement>("details[open] > summary")];
 
   return (next) => {
     for (const field of typed) {
-      const counterpart = field.isConnected ? field : findCounterpart(field, next);
-      if (!isField(counterpart) || counterpart === field) continue;
+      const counterpart = field.isConnected ? null : findCounterpart(field, next);
+      // A field that was there before, or comes back from elsewhere, has a text of its own.
+      if (!isField(counterpart) || fields.includes(counterpart) || isTyped(counterpart)) continue;
       counterpart.value = field.value;
       counterpart.dispatchEvent(new Event("input", { bubbles: true }));
     }

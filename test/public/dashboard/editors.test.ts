@@ -31,9 +31,20 @@ test("a half-filled form follows its card and its link through everything but th
       await page.keyboard.type("Панель");
       await page.keyboard.press("Enter");
     },
-    "another workspace is shown": async () => {
+    "another workspace is shown, and both are given names": async () => {
+      const name = page.getByPlaceholder("Название workspace");
+      for (const title of ["Работа", "Дом"]) {
+        await button(`Открыть workspace: ${title}`).click();
+        await button("Редактировать текущий workspace").click();
+        await name.fill(`${title}!`);
+      }
+      assert.equal(await form.count(), 0);
+      await button("Открыть workspace: Работа").click();
+      assert.equal(await name.inputValue(), "Работа!");
+      await name.press("Escape");
       await button("Открыть workspace: Дом").click();
-      await form.waitFor({ state: "detached" });
+      assert.equal(await name.inputValue(), "Дом!");
+      await name.press("Escape");
       await button("Открыть workspace: Работа").click();
     },
     "everything is loaded anew": async () => {
