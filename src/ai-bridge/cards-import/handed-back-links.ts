@@ -30,11 +30,10 @@ export function findHandedBackLinks(
     const isUpdate = proposal.intendedOperation === "update_existing_card";
     if (isUpdate) updates.set(findReferencedCard(config, proposal), proposal);
   }
-  /** The link's card makes way, or the answer lists the card's links without it. */
-  const isGivenUp = ({ card, shortUrl }: OwnLink, found: FoundLinks) => {
-    if (!card || replacedCards.has(card)) return true;
-    const links = updates.get(card)?.links;
-    return links !== undefined && !links.some((link) => link.comparisonKey === shortUrl && !found.has(link));
+  const isListed = ({ card }: OwnLink) => !card || replacedCards.has(card) || updates.has(card);
+  const isGivenUp = (own: OwnLink, found: FoundLinks) => {
+    const { links = [] } = updates.get(own.card) ?? {};
+    return isListed(own) && !links.some((link) => link.comparisonKey === own.shortUrl && !found.has(link));
   };
 
   const ownLinks = collectOwnLinks(config, shownCards);
@@ -45,7 +44,7 @@ export function findHandedBackLinks(
     return proposal.links.map((link) => ({ link, home, isTaken: mapping !== null && isSelected(link, mapping) }));
   });
   const groups = [sought.filter(({ isTaken }) => isTaken), sought.filter(({ isTaken }) => !isTaken)];
-  const found = matchLinks(groups, ownLinks, isGivenUp);
+  const found = matchLinks(groups, ownLinks, { isListed, isGivenUp });
 
   const fates = new Map<LinkRecord, "taken" | "waiting" | "dropped">();
   const leaving = new Set<LinkRecord>();

@@ -11,51 +11,66 @@ export interface SoughtLink {
 
 export type FoundLinks = ReadonlyMap<ProposedLink, OwnLink>;
 
+export interface LinkFates {
+  /** Whether the answer has to hand the link back, or it goes: its card makes way or gets a new list. */
+  isListed(own: OwnLink): boolean;
+  /** Whether nothing in that list can be the link. */
+  isGivenUp(own: OwnLink, found: FoundLinks): boolean;
+}
+
 type Rule = (sought: SoughtLink, own: OwnLink) => boolean;
 
 const hasTitle: Rule = ({ link }, own) => link.title === own.title;
 const isAtHome: Rule = ({ home }, own) => own.card !== null && own.card === home;
+const hasAddress: Rule = ({ link }, own) => link.url === own.stored.value;
+const isShown: Rule = ({ link }) => isShort(link);
+const both =
+  (first: Rule, second: Rule): Rule =>
+  (sought, own) =>
+    first(sought, own) && second(sought, own);
 
 /**
  * Finds out which of the user's links are handed back. Many can share a short address, as all documents of one service
- * do: so the title and the name in the request decide first, and each link is found once, by the earlier groups before
- * the later ones. `isGivenUp` tells whether the card of a link is to do without it.
+ * do: so the title and the name in the request decide first, then how alike the titles are, then where the links stand.
+ * Each link is found once, by the earlier groups before the later ones.
  */
-export function matchLinks(
-  groups: SoughtLink[][],
-  ownLinks: OwnLinks,
-  isGivenUp: (own: OwnLink, found: FoundLinks) => boolean,
-): FoundLinks {
+export function matchLinks(groups: SoughtLink[][], ownLinks: OwnLinks, { isListed, isGivenUp }: LinkFates): FoundLinks {
   const found = new Map<ProposedLink, OwnLink>();
   const used = new Set<OwnLink>();
-  const hasName = createNameRule(groups.flat(), ownLinks);
-  const knownRules: Rule[] = [
-    (sought, own) => hasTitle(sought, own) && hasName(sought, own),
-    (sought, own) => hasTitle(sought, own) && isAtHome(sought, own),
-    hasTitle,
-    hasName,
-  ];
-  const isLeft = (own: OwnLink) => !used.has(own) && isGivenUp(own, found);
-  const hasLikeTitle = createTitleRule();
-  const likelyRules: Rule[] = [
-    (sought, own) => isAtHome(sought, own) && own.stored.value === sought.link.url,
-    (sought, own) => isShort(sought.link) && hasLikeTitle(sought, own) && (isAtHome(sought, own) || isLeft(own)),
-    (sought, own) => isShort(sought.link) && isAtHome(sought, own),
-    ({ link }, own) => isShort(link) && isLeft(own) && lookalikesOf(link).filter(isLeft).length === 1,
-  ];
   const lookalikesOf = ({ comparisonKey }: ProposedLink) => ownLinks.get(comparisonKey ?? "") ?? [];
-  const match = (sought: SoughtLink, rule: Rule) => {
-    if (found.has(sought.link)) return;
-    const own = lookalikesOf(sought.link).find((other) => !used.has(other) && rule(sought, other));
-    if (!own) return;
-    found.set(sought.link, own);
+  const take = (link: ProposedLink, own: OwnLink | undefined) => {
+    if (!own || found.has(link) || used.has(own)) return;
+    found.set(link, own);
     used.add(own);
   };
-  for (const rules of [knownRules, likelyRules]) {
-    for (const group of groups) for (const rule of rules) for (const sought of group) match(sought, rule);
+  const match = (...rules: Rule[]) => {
+    const steps = groups.flatMap((group) => rules.flatMap((rule) => group.map((sought) => ({ sought, rule }))));
+    for (const { sought, rule } of steps) {
+      if (found.has(sought.link)) continue;
+      take(
+        sought.link,
+        lookalikesOf(sought.link).find((own) => !used.has(own) && rule(sought, own)),
+      );
+    }
+  };
+
+  const all = groups.flat();
+  const hasName = createNameRule(all, ownLinks);
+  match(both(hasTitle, hasName), both(hasTitle, isAtHome), hasTitle, hasName);
+  const isSought = ({ link }: SoughtLink) => !found.has(link) && isShort(link);
+  const pairs = all.filter(isSought).flatMap(({ link }) => {
+    const missing = lookalikesOf(link).filter((own) => !used.has(own) && isListed(own));
+    return missing.map((own) => ({ link, own }));
+  });
+  for (const { link, own } of sortByLikeness(pairs)) take(link, own);
+  match(both(isAtHome, hasAddress), both(isAtHome, isShown));
+  // The only one that is missing has moved and got another title at once.
+  for (const { link } of all.filter(isSought)) {
+    const missing = lookalikesOf(link).filter((own) => !used.has(own) && isGivenUp(own, found));
+    if (missing.length === 1) take(link, missing[0]);
   }
   // The assistant may put a link on a second card too.
-  for (const sought of groups.flat()) {
+  for (const sought of all) {
     if (found.has(sought.link)) continue;
     const own = lookalikesOf(sought.link).find((other) => hasTitle(sought, other) || hasName(sought, other));
     if (own) found.set(sought.link, { ...own, stored: { ...own.stored }, card: null });
@@ -76,15 +91,23 @@ function createNameRule(sought: SoughtLink[], ownLinks: OwnLinks): Rule {
   return ({ link }, own) => areNamesKept && isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
 }
 
-/** Half of the title is enough among links that look alike; each title is prepared once. */
-function createTitleRule(): Rule {
+interface Pair {
+  link: ProposedLink;
+  own: OwnLink;
+}
+
+/** The pairs whose titles are half the same at least, the likest first; each title is prepared once. */
+function sortByLikeness(pairs: Pair[]): Pair[] {
   const titles = new Map<string, ComparedTitle>();
   const prepare = (text: string) => {
     const title = titles.get(text) ?? prepareTitle(text);
     titles.set(text, title);
     return title;
   };
-  return ({ link }, own) => compareTitles(prepare(link.title ?? ""), prepare(own.title), 0.5) > 0;
+  const rated = pairs.map((pair) => {
+    return { ...pair, likeness: compareTitles(prepare(pair.link.title ?? ""), prepare(pair.own.title), 0.5) };
+  });
+  return rated.filter(({ likeness }) => likeness > 0).sort((left, right) => right.likeness - left.likeness);
 }
 
 /** Whether the address is as an assistant was shown it. A longer one can't be: it only looks like it in short. */
