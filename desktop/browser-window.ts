@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
+import { hasStarted, PATIENCE_MS } from "../src/computer/has-started.ts";
 import { openWithSystem } from "../src/computer/system-opener.ts";
-import { type BrowserPipe, keepToPage } from "./browser-pipe.ts";
+import { type BrowserPage, keepToPage } from "./browser-page.ts";
 import { findBrowser } from "./installed-browser.ts";
 import type { DesktopWindow, WindowEvents, WindowOptions } from "./runtime.ts";
 
@@ -16,16 +17,16 @@ export function openBrowserWindow(
   events: Pick<WindowEvents, "closed" | "navigating" | "openingWindow">,
 ): DesktopWindow {
   let browser: ChildProcess | null = null;
-  let pipe: BrowserPipe | null = null;
+  let page: BrowserPage | null = null;
 
   launch();
   return {
     async bringUp() {
-      if (!(await pipe?.bringUp())) launch();
+      if (!(await page?.bringUp())) launch();
     },
     async close() {
       // What else a browser shows that doesn't listen isn't known. It may be the user's own pages, so they stay.
-      await pipe?.closePage();
+      await page?.close();
       browser?.removeAllListeners("exit");
       browser = null;
       events.closed();
@@ -44,20 +45,21 @@ export function openBrowserWindow(
       detached: process.platform !== "win32",
     });
     started.once("error", () => void openInBrowser(options.address));
-    const startedPipe = keepToPage(started, events);
+    const startedPage = keepToPage(started, events);
     // A browser that runs already takes the page over, and the process started for it ends at once.
     if (browser) return;
     browser = started;
-    pipe = startedPipe;
+    page = startedPage;
     started.once("exit", (code) => {
       browser = null;
-      pipe = null;
-      if (startedPipe.isConnected()) events.closed();
-      // Some are packed so that the pipe doesn't reach them, and refuse to start with it.
-      else if (code !== 0 && piped) launch(false);
-      else if (code !== 0) void openInBrowser(options.address);
+      page = null;
       // A browser left over from a killed program may have taken the page over: that window's closing can't be noticed.
-      else if (!isInUse(profile)) events.closed();
+      const isHandedOver = code === 0 && isInUse(profile);
+      if (startedPage.isConnected()) events.closed();
+      // Some are packed so that the pipe doesn't reach them, and end at once.
+      else if (piped && !isHandedOver) launch(false);
+      else if (code !== 0) void openInBrowser(options.address);
+      else if (!isHandedOver) events.closed();
     });
   }
 }
@@ -69,10 +71,22 @@ export async function openInBrowser(address: string): Promise<void> {
     return;
   }
   try {
-    await openWithSystem(address);
+    // A computer may have a browser and not know that addresses open in it.
+    await openWithSystem(address).catch(() => openWithBrowser(address));
   } catch {
     console.log(`Не удалось открыть браузер. Страница доступна по адресу ${address}`);
   }
+}
+
+/** In the user's own profile. */
+async function openWithBrowser(address: string): Promise<void> {
+  const program = findBrowser();
+  if (!program) throw new Error("no browser");
+  const opener = spawn(program, [address, ...rootArguments()], {
+    stdio: "ignore",
+    detached: process.platform !== "win32",
+  });
+  await hasStarted(opener, PATIENCE_MS);
 }
 
 /** A browser marks the profile that it holds with a link, on Windows with a file, and takes the mark away as it ends. */
@@ -94,7 +108,11 @@ function browserArguments({ address, width, height }: WindowOptions, profile: st
     "--no-first-run",
     "--no-default-browser-check",
     ...(piped ? ["--remote-debugging-pipe"] : []),
-    // The browser refuses to start for root with its sandbox on.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...rootArguments(),
   ];
+}
+
+/** The browser refuses to start for root with its sandbox on. */
+function rootArguments(): string[] {
+  return process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 }

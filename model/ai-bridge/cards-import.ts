@@ -193,6 +193,13 @@ export interface TargetCatalog {
 
 type ComparedLink = Omit<CardLinkView, "order" | "localTargetOmitted">;
 
+interface PlacedLinkView extends ComparedLink {
+  /** Of the proposed link that it comes from; null for one that the answer says nothing about. */
+  clientKey: string | null;
+  /** Whole, as it will be stored. */
+  address: string;
+}
+
 /** Against the card that lives on in the placed one, or else the one that makes way for it. */
 export interface CardDiff {
   titleChanged: boolean;
@@ -206,9 +213,9 @@ export interface CardDiff {
   /** They go to another card of the import, called so. */
   movedLinks: (ComparedLink & { movedTo: string })[];
   /** `movedFrom` is the title of the card that does without the link from now on, or null. */
-  addedLinks: (ComparedLink & { movedFrom: string | null })[];
+  addedLinks: (PlacedLinkView & { movedFrom: string | null })[];
   /** Web links only; `previousTitle` is null unless the link gets another one. */
-  preservedLinks: (ComparedLink & { previousTitle: string | null })[];
+  preservedLinks: (PlacedLinkView & { previousTitle: string | null })[];
   /** Something of the present card is lost. */
   destructive: boolean;
 }

@@ -73,6 +73,7 @@ export function wasDiscarded(error: unknown): boolean {
 const REFUSALS: Record<string, [text: string, type: StatusType, duration: number]> = {
   RECOVERY_GATE_BLOCKED: ["Режим восстановления: изменение отменено", "warning", 3600],
   CONFIG_CHECKSUM_CONFLICT: ["Не сохранено: загружена новая версия из другой вкладки", "warning", 6000],
+  ENOSPC: ["Не сохранено: на диске не хватило места", "error", 6000],
   CHANGED_ELSEWHERE: ["Не сохранено: это изменили и в другом окне", "warning", 6000],
 };
 

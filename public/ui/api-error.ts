@@ -26,8 +26,11 @@ export class PageApiError extends Error {
   readonly retryable: boolean | null;
 
   constructor(message: string, code: string, options: PageApiErrorOptions = {}) {
-    super(message, options.cause === undefined ? undefined : { cause: options.cause });
     const details = isPlainObject(options.details) ? options.details : {};
+    // The system's own words for it are English, and say nothing of what to do.
+    const isDiskFull = [options.code, details.causeCode].includes("ENOSPC");
+    const cause = options.cause === undefined ? undefined : { cause: options.cause };
+    super(isDiskFull ? "На диске не хватило места. Освободите его и повторите." : message, cause);
     this.name = "PageApiError";
     this.code = textOrNull(options.code) ?? code;
     this.status = integerOrNull(options.status) ?? 0;

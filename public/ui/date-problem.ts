@@ -6,13 +6,15 @@ export const DATE_PROBLEM = "Такой даты нет, или она непо�
 /** Says below a date field, once the user has left it, that what is typed there is no date: its value counts as empty. */
 export function createDateProblem(input: HTMLInputElement): HTMLElement {
   const problem = element("span", { class: "field-hint form-error", role: "alert" }, DATE_PROBLEM);
-  problem.hidden = true;
+  const show = (isWrong: boolean) => {
+    problem.hidden = !isWrong;
+    input.classList.toggle("input-invalid", isWrong);
+  };
+  show(false);
+  input.addEventListener("focus", () => show(false));
   input.addEventListener("blur", async () => {
     await whenReleased(); // the words would move the button that is being pressed
-    problem.hidden = !input.validity.badInput || document.activeElement === input;
-  });
-  input.addEventListener("focus", () => {
-    problem.hidden = true;
+    show(input.validity.badInput && document.activeElement !== input);
   });
   return problem;
 }

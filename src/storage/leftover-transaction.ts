@@ -56,6 +56,17 @@ export function readTransactionFile(transactionFolder: string, copy: Transaction
   return text;
 }
 
+/** Whether the change could still be finished as well as undone. */
+export function hasAllCopies(transactionFolder: string, { previous, next }: TransactionCopies): boolean {
+  try {
+    readTransactionFile(transactionFolder, previous);
+    readTransactionFile(transactionFolder, next);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export function classifyTargetState(file: string, copies: TransactionCopies): TransactionTargetState {
   const text = readTextIfExists(file);
   if (text === null) return { state: "missing", text, checksum: null };

@@ -101,18 +101,13 @@ export function redactString(value: unknown): string {
     .slice(0, MAX_STRING_LENGTH);
 }
 
-/** Finds the folders and whatever lies in them, however the slashes are written. */
+/** Finds the folders and whatever lies in them, also where the backslashes are doubled as in JSON. */
 function createPathPattern(folders: string[]): RegExp {
   const quote = (name: string) => name.replace(/[$()*+.?[\]^{|}]/g, "\\$&");
   const beginnings = folders
     .filter((folder) => path.dirname(folder) !== folder) // a whole drive would be found in every path
     .sort((first, second) => second.length - first.length)
-    .map((folder) =>
-      folder
-        .split(/[\\/]+/)
-        .map(quote)
-        .join("[\\\\/]+"),
-    );
+    .map((folder) => folder.split(path.sep).map(quote).join("[\\\\/]{1,2}"));
   return new RegExp(`(?:${beginnings.join("|")})(?:[\\\\/][^\\s"'<>|]*|(?![\\p{L}\\d_-]))`, "giu");
 }
 

@@ -5,6 +5,7 @@ import { type DiskEntry, disk } from "./disk.ts";
 import {
   classifyTargetState,
   createTransactionRecoveryError,
+  hasAllCopies,
   readTransactionFile,
   readTransactionJournal,
   TRANSACTION_RECOVERY_CODE,
@@ -122,7 +123,10 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   const { id: transactionId, type: transactionType, files } = journal;
   const { configPath } = getPaths(dataFolder);
   const current = classifyTargetState(configPath, files);
-  const isOvertaken = journal.phase === "completed" || (isAllWritten(journal) && current.state === "unknown");
+  const isOvertaken =
+    journal.phase === "completed" ||
+    (isAllWritten(journal) && current.state === "unknown") ||
+    !hasAllCopies(transactionFolder, files);
   if (isOvertaken && isWhole(current) && fitsTasks(current.text, leftover)) {
     removeTransactionFolder(transactionFolder);
     return `discarded_stale_${journal.phase}`;
@@ -175,9 +179,10 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
   const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
   const isHandChanged =
     isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
+  const isUseless = isHandChanged || !Object.values(targets).every((copies) => hasAllCopies(transactionFolder, copies));
   const discarded =
     discardStaleTerminalJournalIfSafe(leftover, config, tasks) ??
-    (isHandChanged ? discardOvertakenJournalIfSafe(leftover, config, tasks) : null);
+    (isUseless ? discardUselessJournalIfSafe(leftover, config, tasks) : null);
   if (discarded) return discarded;
 
   const previous = {
@@ -234,10 +239,10 @@ function discardStaleTerminalJournalIfSafe(
 }
 
 /**
- * The files have been edited since the change was made or interrupted. A sound pair then counts for more than the open
- * journal, unless one of the two may be half of the change.
+ * The files have been edited since the change was made or interrupted, or the journal's own copies are damaged. A sound
+ * pair then counts for more than the open journal, unless one of the two may be half of the change.
  */
-function discardOvertakenJournalIfSafe(
+function discardUselessJournalIfSafe(
   { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
   config: TransactionTargetState,
   tasks: TransactionTargetState,
@@ -255,7 +260,9 @@ function mayBeHalfDone(
   tasks: TransactionTargetState,
 ): boolean {
   const changesBoth = Object.values(journal.targets).every(({ previous, next }) => previous.checksum !== next.checksum);
-  return changesBoth && !isAllWritten(journal) && (config.state === "next" || tasks.state === "next");
+  const isOneNew = (config.state === "next") !== (tasks.state === "next");
+  const isOtherEdited = config.state === "unknown" || tasks.state === "unknown";
+  return changesBoth && isOneNew && !(isOtherEdited && isAllWritten(journal));
 }
 
 /** Neither copy, nor the damaged file that a restore had set out to replace. */

@@ -15,6 +15,7 @@ export async function openPieces(test: TestContext, options: BrowserContextOptio
   const opened = await openPage(test, "about:blank", options);
   const markup = fs.readFileSync("public/index.html", "utf8").replace(/<(script|link) .*>/g, "");
   await opened.page.setContent(markup);
+  await opened.page.evaluate(() => document.getElementById("runtimeScreen")?.remove()); // covers all until the start is over
   await opened.page.addStyleTag({ content: styles });
   await opened.page.addScriptTag({ content: script });
   return opened;

@@ -66,12 +66,13 @@ function listLinks({ normalizedCards }: CardsImportPreview, clientKey: string | 
   return JSON.stringify(card?.links.map((link) => [link.clientKey, link.url]));
 }
 
-/** What becomes of the tasks of leaving projects, under the names that a new preview has for them. */
+/** What was decided about the tasks of leaving projects, under the names that a new preview has for them. */
 export function carryProjects(next: CardsImportPreview, { preview, projects }: CardsDecisions): ProjectDecision[] {
   const before = preview.lifecycle;
   return next.lifecycle.disappearingProjects.flatMap(({ projectId, resolutionRef }) => {
     const decided = projects[before.disappearingProjects.findIndex((project) => project.projectId === projectId)];
-    if (!decided) return [];
+    if (!decided?.action) return [];
+    if (decided.action !== "replace") return { ...decided, resolutionRef };
     const replacement = before.replacementProjects.find(
       ({ projectRef }) => projectRef === decided.replacementProjectRef,
     );
@@ -79,7 +80,7 @@ export function carryProjects(next: CardsImportPreview, { preview, projects }: C
       ({ title, icon, color }) =>
         title === replacement?.title && icon === replacement.icon && color === replacement.color,
     );
-    return { ...decided, resolutionRef, replacementProjectRef: successor?.projectRef ?? null };
+    return successor ? { ...decided, resolutionRef, replacementProjectRef: successor.projectRef } : [];
   });
 }
 

@@ -13,6 +13,7 @@ import type { FlowError } from "../error-texts.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { createRequestController, type FlowStatus, statusFromApiError } from "../flow-state.ts";
 import { createAnswerCard } from "./answer-card.ts";
+import { readAnswerFile } from "./answer-file.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
 import { describeOutcome, type Outcome } from "./outcome.ts";
@@ -182,21 +183,16 @@ export function createImportFlow<Preview, Result>(
   async function readFile(file: File): Promise<void> {
     files += 1;
     const current = files;
-    const { maxFileBytes } = kind.answer;
-    const isTooLarge = file.size > maxFileBytes;
-    const problem = isTooLarge
-      ? `Файл превышает лимит ${describeSize(maxFileBytes)}.`
-      : "Не удалось прочитать локальный JSON-файл.";
-    const text = isTooLarge ? null : await readText(file);
+    const read = await readAnswerFile(file, kind.answer.maxFileBytes);
     // An import that has begun meanwhile is about the answer that was there.
     if (isLocked() || current !== files) return;
-    if (text === null) {
+    if ("problem" in read) {
       request.cancel();
-      show("error", { message: problem });
+      show("error", { message: read.problem });
       if (root) statusPlace.focus();
       return;
     }
-    answer.setText(text);
+    answer.setText(read.text);
     faultyText = null;
     outdate();
   }
@@ -325,20 +321,6 @@ export function createImportFlow<Preview, Result>(
   function settle(): FlowStatus {
     return checked ? "stale" : "idle";
   }
-}
-
-function describeSize(bytes: number): string {
-  const kib = bytes / 1024;
-  return kib < 1024 ? `${kib} KiB` : `${kib / 1024} MiB`;
-}
-
-/** Null also for a text in another encoding: its letters would be lost, and the rest still pass as an answer. */
-async function readText(file: File): Promise<string | null> {
-  const decoder = new TextDecoder("utf-8", { fatal: true });
-  return file
-    .arrayBuffer()
-    .then((bytes) => decoder.decode(bytes))
-    .catch(() => null);
 }
 
 /** Whoever can't see the screen's own titles hears what it is for. */

@@ -39,6 +39,7 @@ export interface StatusFacts {
 /** Says how the import stands and what comes next; null when there is nothing to say. */
 export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPanel | null {
   const { status, error, lead } = facts;
+  const leadLabel = lead?.label ?? "Проверить ответ"; // beside the answer
   const follow = (primary: boolean) => (lead ? [{ ...lead, primary }] : []);
   switch (status) {
     case "idle":
@@ -75,9 +76,9 @@ export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPa
         ...(error
           ? {
               message: "Quillet остановился, потому что данные или срок проверки изменились.",
-              nextStep: `Нажмите «${lead?.label}», чтобы получить актуальный результат.`,
+              nextStep: `Нажмите «${leadLabel}», чтобы получить актуальный результат.`,
             }
-          : texts.stale(lead?.label ?? "")),
+          : texts.stale(leadLabel)),
         actions: follow(true),
       };
     case "applying":

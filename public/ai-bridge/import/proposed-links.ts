@@ -27,8 +27,8 @@ export function createProposedLinks(
       ...links.map((link, index) => {
         const decision = linkDecisions[index];
         if (!decision) return null;
-        const fate = decision.included ? describeFate(link, diff) : "";
-        return createLink(link, index + 1, decision, fate, isRepeated(link, decision, errors), onDecision);
+        const placed = decision.included ? findPlaced(link, diff) : null;
+        return createLink(link, index + 1, decision, placed, isRepeated(link, decision, errors), onDecision);
       }),
     ),
   );
@@ -38,7 +38,7 @@ function createLink(
   link: ProposedLink,
   position: number,
   decision: LinkDecision,
-  fate: string,
+  placed: PlacedLink | null,
   isRepeated: boolean,
   onDecision: () => void,
 ): HTMLElement {
@@ -51,7 +51,8 @@ function createLink(
     },
     { disabled: link.rejected },
   );
-  const address = link.rejected ? "небезопасный URL исключён" : link.url;
+  const address = link.rejected ? "небезопасный URL исключён" : (placed?.address ?? link.url);
+  const fate = placed && describeFate(placed);
   return element(
     "li",
     { class: link.rejected ? "proposed-link loss" : "proposed-link" },
@@ -71,11 +72,17 @@ function createLink(
   );
 }
 
+type PlacedLink = CardDiff["addedLinks"][number] | CardDiff["preservedLinks"][number];
+
+/** The link as it will stand on the card: one of the user's own has its whole address again. */
+function findPlaced({ clientKey }: ProposedLink, diff: CardDiff | null): PlacedLink | null {
+  const placed = [...(diff?.addedLinks ?? []), ...(diff?.preservedLinks ?? [])];
+  return placed.find((link) => link.clientKey === clientKey) ?? null;
+}
+
 /** Where a link of the user comes from, and what it was called. */
-function describeFate({ title, url }: ProposedLink, diff: CardDiff | null): string {
-  const isThis = (other: { title: string; url: string | null }) => other.title === title && other.url === url;
-  const movedFrom = diff?.addedLinks.find(isThis)?.movedFrom;
-  const previousTitle = diff?.preservedLinks.find(isThis)?.previousTitle;
+function describeFate(link: PlacedLink): string {
+  const { movedFrom, previousTitle } = { movedFrom: null, previousTitle: null, ...link };
   if (movedFrom) return `переедет из карточки «${movedFrom}»`;
   return previousTitle ? `сейчас называется «${previousTitle}»` : "";
 }

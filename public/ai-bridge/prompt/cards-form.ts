@@ -2,7 +2,7 @@ import type { CardOperation } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { chooseLinksPerCard, countMostLinks, limitLinksPerCard } from "../../../model/ai-bridge/links-per-card.ts";
 import { type CardsPromptSettings, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
-import type { CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import type { CardsArtifacts, CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { element } from "../../ui/element.ts";
 import type { PromptForm } from "./composer.ts";
@@ -18,26 +18,24 @@ export type CardsFormSettings = Required<CardsPromptSettings>;
 
 const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 
-type CardUrls = CardsContextPreview["context"]["artifacts"]["cardUrls"];
-
 /** The settings of a request for cards and links. */
 export function createCardsForm(
   { context }: CardsContextPreview,
   changes: Partial<CardsFormSettings>,
   onChange: () => void,
 ): PromptForm<CardsFormSettings> {
-  const { cardUrls } = context.artifacts;
+  const { artifacts } = context;
   const createDefaults = (maxCards: number): CardsFormSettings => ({
     goal: "",
     maxCards: LIMITS.defaultCardCount,
-    maxLinksPerCard: chooseLinksPerCard(maxCards, cardUrls),
+    maxLinksPerCard: chooseLinksPerCard(maxCards, artifacts.cardUrls),
     allowedOperations: [...DEFAULT_CARD_OPERATIONS],
     allowEmptyCardProposal: false,
     additionalGuidance: "",
   });
   const settings = { ...createDefaults(changes.maxCards ?? LIMITS.defaultCardCount), ...changes };
   const allowedOperations = new Set(settings.allowedOperations);
-  const counts = createCounts(settings, cardUrls, changes.maxLinksPerCard !== undefined, onChange);
+  const counts = createCounts(settings, artifacts, changes.maxLinksPerCard !== undefined, onChange);
   const setText = (name: "goal" | "additionalGuidance") => (text: string) => {
     settings[name] = text;
     onChange();
@@ -80,13 +78,16 @@ export function createCardsForm(
 }
 
 /** The usual number of links follows the number of cards, until the user names another. */
-function createCounts(settings: CardsFormSettings, cardUrls: CardUrls, isOwnLinkCount: boolean, onChange: () => void) {
+function createCounts(
+  settings: CardsFormSettings,
+  artifacts: CardsArtifacts,
+  isOwnLinkCount: boolean,
+  onChange: () => void,
+) {
   const shortage = element("p", { class: "field-hint", role: "status" });
   const showShortage = () => {
-    const { maxLinksPerCard: limit } = settings;
-    const most = countMostLinks(cardUrls);
-    shortage.hidden = most <= limit;
-    shortage.textContent = `В одной из выбранных карточек ссылок ${most}, а в ответе их может быть не больше ${limit}. Чтобы хватило на все, отметьте меньше ссылок или уменьшите число карточек.`;
+    shortage.textContent = describeShortage(settings, artifacts);
+    shortage.hidden = shortage.textContent === "";
   };
   const links = createNumberField({
     caption: "Сколько ссылок добавлять в карточку",
@@ -111,7 +112,7 @@ function createCounts(settings: CardsFormSettings, cardUrls: CardUrls, isOwnLink
     range: [1, LIMITS.maxCardCount],
     onChange(count) {
       settings.maxCards = count;
-      if (!isOwnLinkCount) settings.maxLinksPerCard = chooseLinksPerCard(count, cardUrls);
+      if (!isOwnLinkCount) settings.maxLinksPerCard = chooseLinksPerCard(count, artifacts.cardUrls);
       links.show(settings.maxLinksPerCard);
       showShortage();
       onChange();
@@ -120,6 +121,20 @@ function createCounts(settings: CardsFormSettings, cardUrls: CardUrls, isOwnLink
   });
   showShortage();
   return { cards: cards.element, links: links.element, shortage };
+}
+
+/** An answer can't sort more than it can hold. */
+function describeShortage(
+  { maxCards, maxLinksPerCard }: CardsFormSettings,
+  { cards, cardUrls }: CardsArtifacts,
+): string {
+  const mostLinks = countMostLinks(cardUrls);
+  const shortages = [
+    cards.length > maxCards && `Вы выбрали карточек: ${cards.length}, а в ответе их может быть не больше ${maxCards}.`,
+    mostLinks > maxLinksPerCard &&
+      `В одной из выбранных карточек ссылок ${mostLinks}, а в ответе их может быть не больше ${maxLinksPerCard}. Чтобы хватило на все, отметьте меньше ссылок или уменьшите число карточек.`,
+  ];
+  return shortages.filter(Boolean).join(" ");
 }
 
 function createOperations(settings: CardsFormSettings, allowed: Set<CardOperation>, onChange: () => void): HTMLElement {

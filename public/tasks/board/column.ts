@@ -14,7 +14,9 @@ export interface ColumnContent {
 
 export interface Column {
   element: HTMLElement;
-  /** Shows the cards of the content's tasks, in their order. */
+  /** Where its cards stand. */
+  list: HTMLElement;
+  /** Shows cards of the content's tasks, in their order. Others may follow. */
   update(content: ColumnContent, cards: HTMLElement[]): void;
 }
 
@@ -62,10 +64,11 @@ export function createColumn(isTrashView: boolean): Column {
 
   return {
     element: column,
+    list,
     update(content, cards) {
       showStatus(content.status, content.dndMode);
       emptyText.textContent = content.emptyText;
-      count.textContent = String(cards.length);
+      count.textContent = String(content.tasks.length);
       placeChildren(list, cards.length > 0 ? cards : [empty]);
     },
   };

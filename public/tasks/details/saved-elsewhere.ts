@@ -7,6 +7,7 @@ import { DATE_FIELDS } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
 import { DATES } from "./choices.ts";
 import type { TaskDraft } from "./draft.ts";
+import { formatDateOnly } from "./task-facts.ts";
 import { listTexts } from "./text-fields.ts";
 import type { Editing, Section } from "./view.ts";
 
@@ -22,7 +23,10 @@ export function listParts(draft: TaskDraft): Parts {
   const attachments = draft.attachments.filter(({ id }) => id !== undefined);
   return new Map([
     ...listTexts(draft).map(({ name, caption, text }): [string, Part] => [name, { caption, text: text.trim() }]),
-    ...DATE_FIELDS.map((name): [string, Part] => [name, { caption: DATES[name].label, text: draft.dates[name] ?? "" }]),
+    ...DATE_FIELDS.map((name): [string, Part] => [
+      name,
+      { caption: DATES[name].label, text: formatDateOnly(draft.dates[name] ?? "") },
+    ]),
     ...attachments.map(({ id, title, target }): [string, Part] => [
       `attachment ${id}`,
       { caption: "Вложение", text: `${title.trim()}\n${target.trim()}`.trim() },

@@ -65,7 +65,7 @@ function createTimes({ createdAt, updatedAt, statusChangedAt }: TaskRecord): HTM
 }
 
 /** "12 октября 2026". */
-function formatDateOnly(date: string): string {
+export function formatDateOnly(date: string): string {
   const day = new Date(`${date}T00:00:00`);
   if (Number.isNaN(day.getTime())) return date || "—";
   return day.toLocaleDateString("ru", { day: "2-digit", month: "long", year: "numeric" }).replace(/\sг\.$/, "");

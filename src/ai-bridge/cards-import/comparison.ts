@@ -1,7 +1,7 @@
 import type { CardDiff } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
 import { getProjectStatus, viewLink } from "./link-view.ts";
-import type { PlacedCard } from "./placement.ts";
+import type { PlacedCard, PlacedLink } from "./placement.ts";
 
 /** What happens to the cards and to each of their links, seen over the whole import: a link that moves is not lost. */
 export function compareCards(
@@ -39,14 +39,12 @@ export function compareCards(
       }),
       addedLinks: links
         .filter(({ origin }) => !isEarlier(origin))
-        .map(({ record, origin }) => ({ ...viewWebLink(record), movedFrom: findCardLeft(origin) })),
+        .map((link) => ({ ...viewPlacedLink(link), movedFrom: findCardLeft(link.origin) })),
       preservedLinks: links
         .filter(({ record, origin }) => isEarlier(origin) && viewLink(record).url !== null)
-        .map(({ record, origin }) => {
-          return {
-            ...viewWebLink(record),
-            previousTitle: origin?.label === record.label ? null : (origin?.label ?? null),
-          };
+        .map((link) => {
+          const { label = null } = link.origin ?? {};
+          return { ...viewPlacedLink(link), previousTitle: label === link.record.label ? null : label };
         }),
       destructive: removedLinks.length > 0 || earlierCards.length > 1 || Object.values(losses).includes(true),
     };
@@ -64,6 +62,10 @@ function compareFaces(earlier: CardRecord, card: CardRecord) {
     iconChanged: earlier.icon !== card.icon,
     kindChanged: earlier.kind !== card.kind,
   };
+}
+
+function viewPlacedLink({ record, proposed }: PlacedLink) {
+  return { ...viewWebLink(record), clientKey: proposed?.clientKey ?? null, address: record.value };
 }
 
 function viewWebLink(link: LinkRecord) {

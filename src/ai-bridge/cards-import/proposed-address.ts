@@ -32,5 +32,5 @@ export function cleanAddress(rawValue: unknown): ProposedAddress {
 
 function dropSecrets(parameters: string): string {
   const rest = parameters.replace(SECRET_PARAMETER, "");
-  return rest === parameters ? rest : rest.replace(/[?&;#]$/, "");
+  return rest === parameters ? rest : rest.replace(/[?&;#]+$/, "");
 }

@@ -27,9 +27,9 @@ const SECRET = assignment(
     "authorization|cookie|session|signature|пароль|токен|(?:api|секретный)[ -]ключ|ключ (?:api|доступа)",
   WORD,
 );
-/** "Пароль от почты: qwerty1" */
+/** "Пароль от почты: qwerty1", "Токен бота: 55123:AAE" */
 const PASSWORD_FOR_SOMETHING = new RegExp(
-  String.raw`((?:пароль|пин-?код|password)(?:[ (]{1,2}[^\s:=.,;()]{1,30}\)?){1,3})\s*[:=]\s*(?!\[redacted|https?:)(${WORD})`,
+  String.raw`((?:пароль|пин-?код|токен|ключ(?= .{0,3}api)|password)(?:[ (]{1,2}[^\s:=.,;()]{1,30}\)?){1,3})\s*[:=]\s*(?!\[redacted|https?:)(${WORD})`,
   "gi",
 );
 /** "Логин/пароль: ivan / qwerty" */
@@ -80,11 +80,11 @@ function hideUnlessProse(found: string, name: string, value: string, ...rest: un
 
 const ALWAYS_SECRET = new RegExp(`^(?:${SECRET_NAMES})$`, "i");
 
-/** "Password reset flow: design and tests", "Пароль от почты: сменить", "Пароль: сменить до мая" */
+/** "Password reset flow: design and tests", "Пароль от почты: сменить", "Authorization: описать роли" */
 function isProse(name: string, value: string, next: string): boolean {
   const isPlain = /^[a-zа-яё -]+[.!?…]?$/i.test(value) && !/[_\d"'\]/&]|[a-z][A-Z]/.test(name);
-  if (!isPlain || ALWAYS_SECRET.test(name)) return false;
+  if (!isPlain) return false;
   const isRussian = /^[а-яё]/i.test(value);
-  if (/[ -]/.test(name)) return isRussian || /^[a-z]/i.test(name);
+  if (/[ -]/.test(name) && !ALWAYS_SECRET.test(name)) return isRussian || /^[a-z]/i.test(name);
   return isRussian && /^ \p{L}/u.test(next);
 }

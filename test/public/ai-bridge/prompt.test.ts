@@ -109,12 +109,15 @@ test("data that change meanwhile cost neither the choice nor the goal", async (c
   await page.getByRole("checkbox", { name: "Макет" }).check();
   await button(page, "Продолжить к настройкам").click();
   await page.getByLabel("Что нужно сделать?").fill(GOAL);
+  const count = page.getByLabel("Сколько задач подготовить");
+  await count.fill("7");
   await changeElsewhere("POST", "", { title: "Новая" });
   await button(page, "Подготовить запрос").click();
   await button(page, "Обновить данные").click();
   await page.getByRole("checkbox", { name: "Новая" }).waitFor();
   assert.ok(await page.getByRole("checkbox", { name: "Макет" }).isChecked());
   await button(page, "Продолжить к настройкам").click();
+  assert.equal(await count.inputValue(), "7");
   await button(page, "Подготовить запрос").click();
   await button(page, "Скопировать запрос").waitFor();
   assert.equal(errors.splice(0).length, 1, "the refusal");
@@ -126,6 +129,32 @@ test("data that change meanwhile cost neither the choice nor the goal", async (c
   await button(page, "Начать с задач").click();
   await page.getByRole("checkbox", { name: "Новейшая" }).waitFor();
   assert.ok(await page.getByRole("checkbox", { name: "Макет" }).isChecked());
+});
+
+test("links per card follow the number of cards, and a setting that can't be right is led to", async (context) => {
+  const { page } = await openBridge(context);
+  await button(page, "Начать с карточек и ссылок").click();
+  await button(page, "Продолжить к настройкам").click();
+  const goal = page.getByLabel("Что нужно подготовить?");
+  const links = page.getByLabel("Сколько ссылок добавлять в карточку");
+  await goal.fill(GOAL);
+  await page.getByLabel("Сколько карточек подготовить").fill("20");
+  assert.equal(await links.inputValue(), "15");
+  await page.locator("summary", { hasText: "Дополнительные настройки" }).click();
+  await links.fill("16");
+  await page.locator("summary", { hasText: "Дополнительные настройки" }).click();
+  await button(page, "Подготовить запрос").click();
+  await links.and(page.locator(":focus")).waitFor();
+  await page.getByText("когда карточек 20, в каждой до 15").waitFor();
+
+  await links.fill("15");
+  await goal.fill(GOAL.repeat(70));
+  await button(page, "Подготовить запрос").click();
+  await goal.and(page.locator(":focus")).waitFor();
+  assert.equal(await goal.inputValue(), GOAL.repeat(70), "nothing is cut");
+  await goal.fill(GOAL);
+  await button(page, "Подготовить запрос").click();
+  await button(page, "Скопировать запрос").waitFor();
 });
 
 test("a request for cards remembers what it spoke of, whatever is asked next", async (context) => {

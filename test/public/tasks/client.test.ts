@@ -48,19 +48,26 @@ test("a change carries the revision that it was built on", async () => {
 
 test("every failure says what happened, and refusals reach the runtime", async () => {
   const gate = { mode: "recovery", primaryState: "config_invalid", gateVersion: 7, retryable: false };
+  const full = { causeCode: "ENOSPC" };
   const cases: [number, unknown, string | undefined, object][] = [
     [200, { ok: true }, undefined, { code: "TASK_API_RESPONSE_INVALID", message: "Task API не вернул поле data." }],
     [200, { revision: 1 }, undefined, { code: "TASK_API_REQUEST_FAILED", message: "Task API вернул HTTP 200." }],
     [500, "<p>Error</p>", "text/html", { code: "TASK_API_RESPONSE_INVALID", status: 500 }],
     [413, "<p>Error</p>", "text/html", { code: "TASK_API_TOO_LARGE", message: /слишком длинный/ }],
     [200, "{", undefined, { message: "Не удалось прочитать ответ Task API." }],
+    [500, { error: { code: "TASKS_SNAPSHOT_FAILED", details: full } }, undefined, { message: /не хватило места/ }],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", message: "M", ...gate } }, undefined, gate],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", details: gate, gateVersion: "8" } }, undefined, gate],
   ];
   for (const [status, body, contentType, expected] of cases) {
     await assert.rejects(openApi(status, body, contentType).api.getState(), expected);
   }
-  assert.deepEqual(reported, ["TASK_API_REQUEST_FAILED", "RECOVERY_GATE_BLOCKED", "RECOVERY_GATE_BLOCKED"]);
+  assert.deepEqual(reported, [
+    "TASK_API_REQUEST_FAILED",
+    "TASKS_SNAPSHOT_FAILED",
+    "RECOVERY_GATE_BLOCKED",
+    "RECOVERY_GATE_BLOCKED",
+  ]);
 
   const offline = createApi(() => Promise.reject(new TypeError("Failed to fetch")));
   await assert.rejects(offline.getState(), { code: "TASK_API_NETWORK_ERROR", status: 0 });

@@ -33,8 +33,8 @@ test("a document is stored in its own member order, with its missing folders, an
     fsyncSync(descriptor);
   });
   writeTextAtomic(file, "{}");
-  // Windows may refuse to flush a folder.
-  assert.deepEqual(flushed.slice(0, process.platform === "win32" ? 1 : 2), ["contents", "name"]);
+  assert.equal(flushed[0], "contents");
+  if (process.platform !== "win32") assert.equal(flushed[1], "name"); // there the system may refuse it
   assert.throws(() => verifyJsonFile(file, checksum), {
     code: "JSON_WRITE_VERIFICATION_FAILED",
     statusCode: 500,

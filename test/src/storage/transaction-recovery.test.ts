@@ -120,6 +120,22 @@ for (const [what, { phase, nextTasksText = texts.next, config, tasks }] of Objec
   });
 }
 
+test("a change that has lost a copy of its own keeps nobody out, unless it is half done", () => {
+  for (const [config, isRefused] of [
+    ["next", true],
+    ["previous", false],
+  ] as const) {
+    replaceDisk(createMemoryDisk());
+    prepareCoordinatedTransaction();
+    put("config.json", config);
+    put("tasks.json", "previous");
+    disk.remove(`${transactionFolder}/tasks.next.json`);
+    if (isRefused) assert.throws(recover, { message: "В transaction отсутствует tasks.next.json." });
+    else assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_stale_prepared" }]);
+    assert.equal(readTextIfExists("/data/config.json"), texts[config]);
+  }
+});
+
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
   const currentConfigChecksum = checksumText(texts.unfit);
   const metadata = { damagedCurrentPair: true, currentConfigChecksum, currentTasksChecksum: null };

@@ -40,6 +40,8 @@ interface Case {
   answer: ReturnType<typeof proposal>[];
   /** The proposals that get a place now; all of them unless some are named. */
   placed?: number[];
+  /** Titles of proposed links that the user doesn't take. */
+  declined?: string[];
   after: Record<number, Links>;
   /** Titles of the links that are gone, which needs the user's consent. */
   removed?: string[];
@@ -191,6 +193,27 @@ const cases: Record<string, Case> = {
       2: [["В", `${DOCUMENT}?id=3`]],
     },
   },
+  "a link that the user doesn't take stays as it was": {
+    before: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Б", `${DOCUMENT}?id=2`],
+      ],
+      2: [],
+    },
+    answer: [
+      update(1, [named("L1", "Акт", DOCUMENT)]),
+      update(2, [named("L2", "Бюджет", DOCUMENT)], { title: "Сервер" }),
+    ],
+    declined: ["Акт", "Бюджет"],
+    after: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Б", `${DOCUMENT}?id=2`],
+      ],
+      2: [],
+    },
+  },
   "a link that is put on a new card too stays on its own": {
     before: { 1: [["А", `${DOCUMENT}?id=1`]] },
     answer: [create([link("А", DOCUMENT)])],
@@ -212,17 +235,20 @@ const cases: Record<string, Case> = {
   },
 };
 
-for (const [name, { before, hidden, answer, placed, after, removed = [] }] of Object.entries(cases)) {
+for (const [name, { before, hidden, answer, placed, declined = [], after, removed = [] }] of Object.entries(cases)) {
   test(name, async () => {
     const cards = startCardsImport();
     await cards.fill(before);
     const first = cards.preview(answer, cards.promise({}, hidden));
     assert.deepEqual(first.errors, []);
-    const keys = answer.map(({ clientKey }) => clientKey).filter((_, index) => !placed || placed.includes(index + 1));
-    const shown = cards.place(
-      first,
-      keys.map((key) => putInto(Number(key.at(-1)), key)),
-    );
+    const rows = first.normalizedCards.flatMap(({ clientKey, normalized }) => {
+      const slot = Number(clientKey?.at(-1));
+      if (!clientKey || !normalized || (placed && !placed.includes(slot))) return [];
+      const left = normalized.links.filter(({ title }) => declined.includes(title ?? ""));
+      const linkDecisions = left.map((link) => ({ clientKey: link.clientKey ?? "", included: false }));
+      return [{ ...putInto(slot, clientKey), linkDecisions }];
+    });
+    const shown = cards.place(first, rows);
     assert.deepEqual(shown.errors, []);
     const diffs = shown.mappings.flatMap((row) => (row as CardMappingView).diff ?? []);
     assert.deepEqual(

@@ -32,6 +32,10 @@ test("no secret leaves the computer in a text, and the words around it stay", ()
     ["бот 1234567:AAHdqTcvCH1vGWJxfSeofSAs0K5PALDsaw", `бот 1234567:${SECRET}`],
     ["Пароль от почты: сменить пароль до 15 мая", "Пароль от почты: сменить пароль до 15 мая"],
     ["Password reset flow: design and tests", "Password reset flow: design and tests"],
+    [
+      "Authorization: описать роли, ключ от API Яндекс: y0_Ag7",
+      `Authorization: описать роли, ключ от API Яндекс=${SECRET}`,
+    ],
     ["Пароль: котик, пароль: обсудить с Олей", `Пароль=${SECRET}, пароль: обсудить с Олей`],
     [
       "Screenshot_20240115_213015_Chrome, SmetaRemont2024FinalVersion",

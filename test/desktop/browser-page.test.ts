@@ -8,7 +8,7 @@ import os from "node:os";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { type BrowserPipe, keepToPage } from "../../desktop/browser-pipe.ts";
+import { type BrowserPage, keepToPage } from "../../desktop/browser-page.ts";
 import { findBrowser } from "../../desktop/installed-browser.ts";
 
 const skip = process.platform === "win32" && "ends the browser's whole process group";
@@ -48,16 +48,18 @@ test("however the page opens an address, the browser sends nothing there and kee
     sent.push(url);
     response.end();
   });
-  let pipe: BrowserPipe | undefined;
+  let browserPage: BrowserPage | undefined;
   const own = await serve(context, async (_request, response) => {
-    while (!pipe?.isConnected()) await pause(10);
+    while (!browserPage?.isConnected()) await pause(10);
     response.setHeader("Content-Type", "text/html").end(`
       <a href="${outside}/link#part" target="_blank" rel="noopener noreferrer"></a>
+      <form action="${outside}/form" target="_blank"></form>
       <script type="module">
         const link = document.querySelector("a");
         link.click();
         link.dispatchEvent(new MouseEvent("click", { ctrlKey: true }));
         open("${outside}/opened", "_blank", "noopener");
+        document.querySelector("form").submit();
         const second = open("/second", "_blank");
         while (!second.closed) await new Promise((resolve) => setTimeout(resolve, 10));
         location.href = "${outside}/left";
@@ -65,7 +67,7 @@ test("however the page opens an address, the browser sends nothing there and kee
   });
   const opened: string[] = [];
   await new Promise<void>((left) => {
-    pipe = keepToPage(startBrowser(context, own), {
+    browserPage = keepToPage(startBrowser(context, own), {
       navigating(address) {
         if (address.startsWith(own)) return true;
         assert.equal(address, `${outside}/left`);
@@ -75,10 +77,10 @@ test("however the page opens an address, the browser sends nothing there and kee
       openingWindow: (address) => opened.push(address),
     });
   });
-  const expected = [`${outside}/link#part`, `${outside}/link#part`, `${outside}/opened`, `${own}/second`];
-  assert.deepEqual(opened.sort(), expected.sort());
-  assert.equal(await pipe?.bringUp(), true, "the page is still there");
-  assert.equal(await pipe?.closePage(), true);
-  assert.equal(await pipe?.bringUp(), false);
+  const expected = ["/link#part", "/link#part", "/opened", "/form?"].map((address) => outside + address);
+  assert.deepEqual(opened.sort(), [...expected, `${own}/second`].sort());
+  assert.equal(await browserPage?.bringUp(), true, "the page is still there");
+  assert.equal(await browserPage?.close(), true);
+  assert.equal(await browserPage?.bringUp(), false);
   assert.deepEqual(sent, []);
 });
