@@ -63,14 +63,11 @@ function findSoundPair({ report, configText, tasksText }: CurrentState) {
   return isSound && configText && tasksText ? { configText, tasksText } : null;
 }
 
-function protect(
-  { dataFolder, source, current }: Replacement,
-  previous: ReturnType<typeof findSoundPair>,
-): RestoreProtection {
+function protect(replacement: Replacement, previous: ReturnType<typeof findSoundPair>): RestoreProtection {
+  const { dataFolder, source, current } = replacement;
   try {
     if (!previous) {
-      // No screen offers a diagnostic bundle, and the dashboard may be newer than any copy that is listed.
-      if (current.config && current.configText) addHistoryCopy(current.configText, { dataFolder });
+      keepSoundHalf(replacement);
       const { runtimeTaskStorage } = current.report;
       const bundle = { dataFolder, sourceId: source.id, currentState: current.report, runtimeTaskStorage };
       return { type: "diagnostic_bundle", diagnosticId: createRecoveryDiagnosticBundle(bundle).id };
@@ -99,6 +96,32 @@ function protect(
         },
       ],
     });
+  }
+}
+
+/**
+ * No screen offers a diagnostic bundle, and the dashboard or the tasks in it may be sound and newer than any copy that is
+ * listed. So that half is kept as such a copy: tasks beside the dashboard that is being restored, where they fit it.
+ */
+function keepSoundHalf({ dataFolder, source, current, target }: Replacement): void {
+  const { config, configText, tasksText } = current;
+  if (config && configText) addHistoryCopy(configText, { dataFolder });
+  if (!source.composition.tasks || !tasksText || !isSoundPair(target.configText, tasksText.text)) return;
+  createUnifiedSnapshot({
+    dataFolder,
+    configText: target.configText,
+    tasksText,
+    reason: "tasks_before_restore",
+    preserveSnapshotIds: source.manifest ? [source.manifest.id] : [],
+  });
+}
+
+function isSoundPair(configText: string, tasksText: string): boolean {
+  try {
+    validateConfigTasksPairTexts({ configText, tasksText });
+    return true;
+  } catch {
+    return false;
   }
 }
 

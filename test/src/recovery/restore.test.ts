@@ -66,16 +66,21 @@ test("what protects the present state holds it byte for byte", async () => {
   assert.deepEqual(disk.read(`/data/recovery-diagnostics/${bundle?.name}/config.current.raw`), damaged);
 });
 
-test("a sound dashboard stays on offer after a restore that damaged tasks called for", async () => {
-  writeTextAtomic("/data/tasks.json", damaged);
-  const program = startRecovery();
-  await restore(program);
-  assert.equal(readPair().config, earlier.config);
-  const { sources } = await program.getCatalog();
-  const kept = sources.find(({ checksums }) => checksums?.config === checksumText(present.config));
-  await restore(program, kept?.id);
-  assert.equal(readPair().config, present.config);
-});
+for (const [sound, broken] of [
+  ["config", "tasks"],
+  ["tasks", "config"],
+] as const) {
+  test(`sound ${sound} stay on offer after a restore that damaged ${broken} called for`, async () => {
+    writeTextAtomic(`/data/${broken}.json`, damaged);
+    const program = startRecovery();
+    await restore(program);
+    assert.notEqual(readPair()[sound], present[sound]);
+    const { sources } = await program.getCatalog();
+    const kept = sources.find(({ checksums }) => checksums?.[sound] === checksumText(present[sound]));
+    await restore(program, kept?.id);
+    assert.equal(withRevision(readPair()[sound] ?? "", 7), present[sound]);
+  });
+}
 
 test("the copy that is being restored outlasts the pruning that the restore brings", async () => {
   const reason = "pre_unified_restore";
