@@ -1,6 +1,7 @@
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { readTextIfExists, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { removeCopies } from "./copy-removal.ts";
 import { type DiskEntry, disk } from "./disk.ts";
 import {
   classifyTargetState,
@@ -13,6 +14,7 @@ import {
   type WholeTargetState,
 } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
+import { createSafeErrorLog } from "./public-error.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,
@@ -72,11 +74,18 @@ export function cleanupStaleTransactionTempFiles({ dataFolder = DATA_FOLDER }: {
   return cleanupStaleFileTempFiles(dataFolder, "config.json") + cleanupStaleFileTempFiles(dataFolder, "tasks.json");
 }
 
+/** A leftover that another program holds is in nobody's way: it goes at the next start. */
 export function cleanupStaleFileTempFiles(dataFolder: string, fileName: string): number {
   if (!disk.stat(dataFolder)) return 0;
   const stale = disk.list(dataFolder).filter((entry) => entry.isFile && entry.name.startsWith(`${fileName}.tmp-`));
-  for (const entry of stale) removeFileWithRetries(path.join(dataFolder, entry.name));
-  return stale.length;
+  const removed: string[] = [];
+  try {
+    const files = stale.map(({ name }) => path.join(dataFolder, name));
+    removeCopies(files, removeFileWithRetries, removed);
+  } catch (error) {
+    console.error(createSafeErrorLog("leftover_removal", error));
+  }
+  return removed.length;
 }
 
 /** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */

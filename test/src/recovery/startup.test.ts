@@ -194,27 +194,34 @@ for (const [what, { files, arrange, primaryState, issue, areas }] of Object.entr
   });
 }
 
-const openFolders: Record<string, { files: Files; arrange?: () => void; created: [config: boolean, tasks: boolean] }> =
-  {
-    "an empty folder": { files: {}, created: [true, true] },
-    "a folder without tasks, whose snapshots never had any": {
-      files: { ...onlyConfig, "backups/1/manifest.json": manifest(false) },
-      created: [false, true],
+const openFolders: Record<
+  string,
+  { files: Files; arrange?: (context: TestContext) => void; created: [config: boolean, tasks: boolean] }
+> = {
+  "an empty folder": { files: {}, created: [true, true] },
+  "a folder without tasks, whose snapshots never had any": {
+    files: { ...onlyConfig, "backups/1/manifest.json": manifest(false) },
+    created: [false, true],
+  },
+  "a configuration that only its journal still holds": {
+    files: { "tasks.json": tasks },
+    arrange() {
+      const texts = { previousText: config, nextText: config };
+      createPreparedConfigTransaction({ dataFolder, type: "config_backup_restore", ...texts });
     },
-    "a configuration that only its journal still holds": {
-      files: { "tasks.json": tasks },
-      arrange() {
-        const texts = { previousText: config, nextText: config };
-        createPreparedConfigTransaction({ dataFolder, type: "config_backup_restore", ...texts });
-      },
-      created: [false, false],
-    },
-  };
+    created: [false, false],
+  },
+  "a folder where another program holds what a killed one has left": {
+    files: { ...sound, "config.json.tmp-1": "{" },
+    arrange: refuse("remove", "EBUSY", ".tmp-1"),
+    created: [false, false],
+  },
+};
 
 for (const [what, { files, arrange, created }] of Object.entries(openFolders)) {
-  test(`${what} opens`, () => {
+  test(`${what} opens`, (context) => {
     fill(files);
-    arrange?.();
+    arrange?.(context);
     const health = start();
     assert.deepEqual([health.mode, health.primaryState, health.blockingIssues], ["normal", "healthy", []]);
     assert.equal(describeAreas(health), "ready, ready, ready, ready, clear, ready, ready");
@@ -287,7 +294,7 @@ function fill(files: Files): void {
 }
 
 /** Has the disk refuse an action on everything whose path ends like that, until the test is over. */
-function refuse(action: "read" | "list" | "writeNew" | "makeFolder", code: string, ending: string) {
+function refuse(action: "read" | "list" | "writeNew" | "makeFolder" | "remove", code: string, ending: string) {
   return (context: TestContext) => {
     const restoreDisk = replaceDisk((real: Disk) => ({
       ...real,
