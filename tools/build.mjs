@@ -9,8 +9,9 @@
 import fs from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import "./dependencies.mjs";
+import { areInstalled } from "./dependencies.mjs";
 
+if (!areInstalled) process.exit(1);
 const { build, stop } = await import("esbuild");
 
 const root = fileURLToPath(new URL("..", import.meta.url));

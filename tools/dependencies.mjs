@@ -6,18 +6,25 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-if (!dependenciesAreCurrent()) {
+/** False where npm couldn't install them. It has said why. */
+export const areInstalled = dependenciesAreCurrent() || (await install());
+if (!areInstalled) process.exitCode = 1;
+
+async function install() {
   console.log("Installing dependencies…");
   const command = "npm ci --include=dev --no-audit --no-fund --loglevel=error";
   // `exec` puts npm in the place of the shell, so that it can be stopped.
   const shellCommand = process.platform === "win32" ? command : `exec ${command}`;
   const npm = spawn(shellCommand, { cwd: root, stdio: "inherit", shell: true });
   // When it is interrupted, npm tidies up for half a minute, and would be in the way of whoever starts again at once.
-  const stop = () => npm.kill("SIGKILL");
+  const stop = () => {
+    npm.kill("SIGKILL");
+    process.exit(1);
+  };
   process.on("SIGINT", stop).on("SIGHUP", stop);
   const [exitCode] = await once(npm, "exit");
   process.off("SIGINT", stop).off("SIGHUP", stop);
-  if (exitCode !== 0) process.exit(1); // npm has said what is wrong
+  return exitCode === 0;
 }
 
 /** npm notes what it installed in a lock file of its own, written last. */

@@ -2,7 +2,13 @@
 import fs from "node:fs";
 
 if (await isRunning()) process.exit();
-await import("./build.mjs");
+const { areInstalled } = await import("./dependencies.mjs");
+if (areInstalled || !fs.existsSync(new URL(built("start-plain.js")))) await import("./build.mjs");
+else {
+  // An update without a connection must not keep anybody from his data: what was built last runs by itself.
+  console.error("Обновление установить не удалось. Открывается прежняя версия.");
+  process.exitCode = 0;
+}
 
 // Named only now, because the build has just made it.
 await import(built("start-plain.js"));
