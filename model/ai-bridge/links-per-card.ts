@@ -1,7 +1,16 @@
 import { AI_BRIDGE_PROMPT_LIMITS } from "./limits.ts";
 import type { CardsArtifacts } from "./safe-context.ts";
 
-const { defaultLinksPerCard: usual, maxLinksPerCard, maxTotalCardLinks } = AI_BRIDGE_PROMPT_LIMITS;
+const { defaultCardCount, defaultLinksPerCard: usual, maxLinksPerCard, maxTotalCardLinks } = AI_BRIDGE_PROMPT_LIMITS;
+
+/**
+ * How many cards an answer may have unless the user says otherwise: all that are chosen, or links could not be sorted
+ * among them, as far as there is room for the links of the fullest one in each.
+ */
+export function chooseCardCount({ cards, cardUrls }: Pick<CardsArtifacts, "cards" | "cardUrls">): number {
+  const room = Math.floor(maxTotalCardLinks / Math.max(1, countMostLinks(cardUrls)));
+  return Math.max(defaultCardCount, Math.min(cards.length, room));
+}
 
 /**
  * How many links a card may get unless the user says otherwise: the usual number, or as many as a card of the request has

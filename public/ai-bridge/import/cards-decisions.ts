@@ -14,12 +14,15 @@ export interface CardsDecisions {
   projects: ProjectDecision[];
 }
 
-/** The decisions as a preview has them. */
+/** The decisions as a preview has them. A card that there is already is to stay in its place, unless the user moves it. */
 export function readDecisions(preview: CardsImportPreview): CardsDecisions {
   return {
     preview,
     mappings: preview.mappings.map(({ clientKey, included, target, acknowledgements, linkDecisions }) =>
-      cloneJson({ clientKey, included, target, acknowledgements, linkDecisions }),
+      cloneJson({
+        ...{ clientKey, included, acknowledgements, linkDecisions },
+        target: target ?? findHome(preview, clientKey),
+      }),
     ),
     projects: preview.lifecycle.disappearingProjects.map(({ resolutionRef, selectedResolution }) => ({
       resolutionRef,
@@ -53,6 +56,13 @@ export function carryPlaces(next: CardsImportPreview, { preview, mappings }: Car
       }),
     };
   });
+}
+
+function findHome(preview: CardsImportPreview, clientKey: string | null): CardTarget | null {
+  const proposal = preview.normalizedCards.find((known) => known.clientKey === clientKey)?.normalized;
+  if (!proposal?.reference.card) return null;
+  const { workspaceId, slot } = proposal.reference.card;
+  return findChecksum(preview, { workspaceId, slot }) === null ? null : { workspaceId, slot };
 }
 
 /** Null where there is no such place any more. */

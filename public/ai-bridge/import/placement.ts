@@ -58,10 +58,8 @@ export function createPlacement(
   const conflicts = createFindings("cards", "Конфликты предложения", errors, "red");
   /** Whoever gives a card its place wants it imported. What was said of another place, by either side, is void. */
   const move = (target: CardMapping["target"]) => {
-    if (!mapping.target) {
-      mapping.included = true;
-      included.checked = true;
-    }
+    mapping.included = true;
+    included.checked = true;
     mapping.target = target;
     for (const box of more.querySelectorAll<HTMLInputElement>(".consent input:checked")) box.click();
     exchange?.remove();

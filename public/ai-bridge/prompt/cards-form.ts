@@ -1,6 +1,11 @@
 import type { CardOperation } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import { chooseLinksPerCard, countMostLinks, limitLinksPerCard } from "../../../model/ai-bridge/links-per-card.ts";
+import {
+  chooseCardCount,
+  chooseLinksPerCard,
+  countMostLinks,
+  limitLinksPerCard,
+} from "../../../model/ai-bridge/links-per-card.ts";
 import { type CardsPromptSettings, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
 import type { CardsArtifacts, CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
@@ -25,15 +30,16 @@ export function createCardsForm(
   onChange: () => void,
 ): PromptForm<CardsFormSettings> {
   const { artifacts } = context;
+  const usualCount = chooseCardCount(artifacts);
   const createDefaults = (maxCards: number): CardsFormSettings => ({
     goal: "",
-    maxCards: LIMITS.defaultCardCount,
+    maxCards: usualCount,
     maxLinksPerCard: chooseLinksPerCard(maxCards, artifacts.cardUrls),
     allowedOperations: [...DEFAULT_CARD_OPERATIONS],
     allowEmptyCardProposal: false,
     additionalGuidance: "",
   });
-  const settings = { ...createDefaults(changes.maxCards ?? LIMITS.defaultCardCount), ...changes };
+  const settings = { ...createDefaults(changes.maxCards ?? usualCount), ...changes };
   const allowedOperations = new Set(settings.allowedOperations);
   const counts = createCounts(settings, artifacts, changes.maxLinksPerCard !== undefined, onChange);
   const setText = (name: "goal" | "additionalGuidance") => (text: string) => {
