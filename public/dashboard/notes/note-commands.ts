@@ -1,6 +1,8 @@
 /** What can be done to a note. One writes it in lines, some of which are items of a numbered list. */
 
-import type { Node, ResolvedPos } from "prosemirror-model";
+import { toggleMark } from "prosemirror-commands";
+import { redo, undo } from "prosemirror-history";
+import type { ResolvedPos } from "prosemirror-model";
 import { type Command, Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import type { NoteTextSize } from "../../../model/dashboard.ts";
 import { schema } from "./note-schema.ts";
@@ -9,24 +11,17 @@ const { list, item, lineBreak } = schema.nodes;
 
 export const isItem = ($place: ResolvedPos): boolean => $place.depth > 1;
 
-/** The lines with selected text. One that is touched only at its edge, as after three clicks, is none of them. */
-export function selectedLines({ doc, selection }: { doc: Node; selection: Selection }): { from: number; to: number }[] {
-  const { from, to } = selection;
-  const lines: { from: number; to: number }[] = [];
-  doc.nodesBetween(from, to, (node, pos) => {
-    if (node.isTextblock) lines.push({ from: pos + 1, to: pos + 1 + node.content.size });
-  });
-  if (lines.length > 1 && lines.at(-1)?.from === to && to < Selection.atEnd(doc).to) lines.pop();
-  else if (lines.length > 1 && lines[0]?.to === from) lines.shift();
-  return lines;
-}
-
 /** Makes items of the selected lines, or paragraphs if all of them are items. */
-export const toggleList: Command = ({ doc, selection, tr }, dispatch) => {
-  const lines = selectedLines({ doc, selection });
-  const areItems = lines.every(({ from }) => isItem(doc.resolve(from)));
-  for (const { from } of lines) {
-    const $line = tr.doc.resolve(tr.mapping.map(from));
+const toggleList: Command = (state, dispatch) => {
+  const { tr, doc } = state;
+  const { from, to } = selectText(state.tr).selection;
+  const lines: number[] = [];
+  doc.nodesBetween(from, to, (node, pos) => {
+    if (node.isTextblock) lines.push(pos + 1);
+  });
+  const areItems = lines.every((line) => isItem(doc.resolve(line)));
+  for (const line of lines) {
+    const $line = tr.doc.resolve(tr.mapping.map(line));
     const range = $line.blockRange();
     if (range && areItems) tr.lift(range, 0);
     else if (range && !isItem($line)) tr.wrap(range, [{ type: list }, { type: item }]);
@@ -35,7 +30,10 @@ export const toggleList: Command = ({ doc, selection, tr }, dispatch) => {
   return true;
 };
 
-export const setSize =
+const toggle = (mark: "bold" | "italic" | "underline") =>
+  toggleMark(schema.marks[mark], null, { removeWhenPresent: false, includeWhitespace: true });
+
+const setSize =
   (size: NoteTextSize): Command =>
   ({ selection: { empty, from, to }, tr }, dispatch) => {
     const mark = schema.mark("size", { size });
@@ -46,29 +44,24 @@ export const setSize =
     return true;
   };
 
-/** Enter: what is written next looks like the text before. In an empty item it ends the list. */
-export const beginLine: Command = (state, dispatch) => {
+/** What is written next looks like the text before. In an empty item it ends the list. */
+const beginLine: Command = (state, dispatch) => {
   const { $from, empty } = state.selection;
   if (empty && isItem($from) && $from.parent.childCount === 0) return toggleList(state, dispatch);
   const marks = state.storedMarks ?? $from.marks();
   const tr = removeSelected(state.tr);
-  const place = tr.selection.$from;
-  dispatch?.(
-    tr
-      .split(place.pos, isItem(place) ? 2 : 1)
-      .ensureMarks(marks)
-      .scrollIntoView(),
-  );
+  tr.split(tr.selection.from, isItem(tr.selection.$from) ? 2 : 1).ensureMarks(marks);
+  dispatch?.(tr.scrollIntoView());
   return true;
 };
 
-export const breakLine: Command = ({ tr }, dispatch) => {
+const breakLine: Command = ({ tr }, dispatch) => {
   dispatch?.(selectText(tr).replaceSelectionWith(lineBreak.create()).scrollIntoView());
   return true;
 };
 
 /** Removes what is selected, or joins two lines: of an empty one nothing is left. Letters are left to the browser. */
-export const erase =
+const erase =
   (direction: -1 | 1): Command =>
   (state, dispatch) => {
     const { $from: $caret, empty } = state.selection;
@@ -82,6 +75,33 @@ export const erase =
     return true;
   };
 
+/** By the commands and values that the toolbar's buttons carry. */
+export const FORMATS: Record<string, Command> = {
+  bold: toggle("bold"),
+  italic: toggle("italic"),
+  underline: toggle("underline"),
+  insertOrderedList: toggleList,
+  fontSize2: setSize("small"),
+  fontSize3: setSize("normal"),
+  fontSize5: setSize("large"),
+};
+
+export const KEYS: Record<string, Command> = {
+  Enter: beginLine,
+  "Shift-Enter": breakLine,
+  Backspace: erase(-1),
+  "Shift-Backspace": erase(-1),
+  "Mod-Backspace": erase(-1),
+  Delete: erase(1),
+  "Mod-Delete": erase(1),
+  "Mod-b": toggle("bold"),
+  "Mod-i": toggle("italic"),
+  "Mod-u": toggle("underline"),
+  "Mod-z": undo,
+  "Mod-y": redo,
+  "Shift-Mod-z": redo,
+};
+
 /** Removes the selected text; of whole lines nothing is left. What is written instead looks like it. */
 export function removeSelected(tr: Transaction): Transaction {
   const { $from, $to } = tr.selection;
@@ -92,13 +112,16 @@ export function removeSelected(tr: Transaction): Transaction {
   return marks ? tr.ensureMarks(marks) : tr;
 }
 
-/** What is written over whole lines leaves the next one alone. */
+/** Leaves out a line that is touched only at its edge, as after three clicks. */
 export function selectText(tr: Transaction): Transaction {
-  const { from, to, empty } = tr.selection;
-  if (empty) return tr;
-  const lines = selectedLines(tr);
-  const start = Math.max(from, lines[0]?.from ?? from);
-  return tr.setSelection(TextSelection.create(tr.doc, start, Math.min(to, lines.at(-1)?.to ?? to)));
+  const { doc, selection } = tr;
+  const { $from, $to } = selection;
+  if ($from.sameParent($to)) return tr;
+  const endsBefore = $to.parentOffset === 0 && $to.pos < Selection.atEnd(doc).to;
+  const startsAfter = !endsBefore && $from.pos === $from.end();
+  const from = startsAfter ? Selection.near(doc.resolve($from.after())).from : $from.pos;
+  const to = endsBefore ? Selection.near(doc.resolve($to.before()), -1).to : $to.pos;
+  return tr.setSelection(TextSelection.create(doc, from, to));
 }
 
 /** Lists that come to stand one below the other are one. */

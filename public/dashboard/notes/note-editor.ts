@@ -1,53 +1,13 @@
-import { toggleMark } from "prosemirror-commands";
-import { closeHistory, history, redo, undo } from "prosemirror-history";
+import { closeHistory, history } from "prosemirror-history";
 import { keymap } from "prosemirror-keymap";
 import { DOMParser, type Node } from "prosemirror-model";
-import { type Command, EditorState, type Selection, TextSelection, type Transaction } from "prosemirror-state";
+import { EditorState, type Selection, TextSelection, type Transaction } from "prosemirror-state";
 import { EditorView } from "prosemirror-view";
 import { getNoteLines, normalizeCardNote } from "../../../model/card-note.ts";
-import {
-  beginLine,
-  breakLine,
-  erase,
-  joinLists,
-  removeSelected,
-  selectText,
-  setSize,
-  toggleList,
-} from "./note-commands.ts";
+import { FORMATS, joinLists, KEYS, removeSelected, selectText } from "./note-commands.ts";
 import { renderCardNote } from "./note-markup.ts";
 import { schema } from "./note-schema.ts";
 import { transfer } from "./note-transfer.ts";
-
-const toggle = (mark: "bold" | "italic" | "underline") =>
-  toggleMark(schema.marks[mark], null, { removeWhenPresent: false, includeWhitespace: true });
-
-/** By the commands and values that the toolbar's buttons carry. */
-const FORMATS: Record<string, Command> = {
-  bold: toggle("bold"),
-  italic: toggle("italic"),
-  underline: toggle("underline"),
-  insertOrderedList: toggleList,
-  fontSize2: setSize("small"),
-  fontSize3: setSize("normal"),
-  fontSize5: setSize("large"),
-};
-
-const KEYS: Record<string, Command> = {
-  Enter: beginLine,
-  "Shift-Enter": breakLine,
-  Backspace: erase(-1),
-  "Mod-Backspace": erase(-1),
-  "Shift-Backspace": erase(-1),
-  Delete: erase(1),
-  "Mod-Delete": erase(1),
-  "Mod-b": toggle("bold"),
-  "Mod-i": toggle("italic"),
-  "Mod-u": toggle("underline"),
-  "Mod-z": undo,
-  "Mod-y": redo,
-  "Shift-Mod-z": redo,
-};
 
 /** Makes an element the editable text of a note. */
 export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: () => void) {

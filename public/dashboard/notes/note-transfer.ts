@@ -1,53 +1,50 @@
 /** What is copied, pasted and dragged. Whole lines stay lines, wherever they are put. */
 
 import { DOMParser, Fragment, type Node, Slice } from "prosemirror-model";
-import { Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
-import type { EditorProps, EditorView } from "prosemirror-view";
-import { isItem, removeSelected, selectedLines, selectText } from "./note-commands.ts";
+import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
+import type { EditorView } from "prosemirror-view";
+import { isItem, removeSelected, selectText } from "./note-commands.ts";
 import { schema } from "./note-schema.ts";
 import { PastedPageParser, putStylesAside } from "./pasted-page.ts";
 
 const { paragraph, item } = schema.nodes;
 
-const props: EditorProps = {
-  transformCopied: (slice, view) => copySelected(view.state) ?? slice,
-  clipboardTextSerializer: ({ content }) => content.textBetween(0, content.size, "\n"),
-  transformPastedHTML: putStylesAside,
-  clipboardParser: new PastedPageParser(schema, DOMParser.fromSchema(schema).rules),
-  clipboardTextParser(text, $context) {
-    const lines = text.split(/\r\n?|\n/);
-    const write = (line: string) => paragraph.create(null, line === "" ? null : schema.text(line, $context.marks()));
-    return new Slice(Fragment.from(lines.map(write)), 1, 1);
+export const transfer = new Plugin({
+  props: {
+    transformCopied: (_slice, view) => copySelected(view.state),
+    clipboardTextSerializer: ({ content }) => content.textBetween(0, content.size, "\n"),
+    transformPastedHTML: putStylesAside,
+    clipboardParser: new PastedPageParser(schema, DOMParser.fromSchema(schema).rules),
+    clipboardTextParser(text, $context) {
+      const write = (line: string) => paragraph.create(null, line === "" ? null : schema.text(line, $context.marks()));
+      return new Slice(Fragment.from(text.split(/\r\n?|\n/).map(write)), 1, 1);
+    },
+    handlePaste(view, event, slice) {
+      const text = event.clipboardData?.getData("text/plain");
+      if (slice.size > 0) view.dispatch(insertSlice(view.state.tr, slice).scrollIntoView().setMeta("uiEvent", "paste"));
+      else if (text) view.pasteText(text); // a single blank is lost between the tags of a page
+      return true;
+    },
+    handleDrop(view, event, slice, isMoved) {
+      const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+      if (!place) return false;
+      const { tr } = view.state;
+      if (isMoved) removeSelected(tr);
+      tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place.pos))));
+      view.dispatch(insertSlice(tr, slice).setMeta("uiEvent", "drop"));
+      view.focus();
+      return true;
+    },
+    handleTripleClick: selectLine,
+    handleDOMEvents: {
+      /** Left to the browser where it may drag what is selected: a quick hand would be taken for one that selects. */
+      mousedown(view, { detail, clientX, clientY }) {
+        const place = view.posAtCoords({ left: clientX, top: clientY })?.pos ?? 0;
+        return detail === 1 && view.state.selection.from < place && place < view.state.selection.to;
+      },
+    },
   },
-  handlePaste(view, event, slice) {
-    const text = event.clipboardData?.getData("text/plain");
-    if (slice.size > 0) view.dispatch(insertSlice(view.state.tr, slice).scrollIntoView().setMeta("uiEvent", "paste"));
-    else if (text) view.pasteText(text); // a single blank is lost between the tags of a page
-    return true;
-  },
-  handleDrop(view, event, slice, isMoved) {
-    const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
-    if (!place) return false;
-    const { tr } = view.state;
-    if (isMoved) removeSelected(tr);
-    tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place.pos))));
-    view.dispatch(insertSlice(tr, slice).setMeta("uiEvent", "drop"));
-    view.focus();
-    return true;
-  },
-  handleTripleClick: selectLine,
-  handleDOMEvents: {
-    // A quick hand would be taken for one that selects: the browser knows better what it drags.
-    mousedown: (view, event) => event.detail === 1 && isOnSelection(view, event),
-  },
-};
-
-export const transfer = new Plugin({ props });
-
-function isOnSelection(view: EditorView, { clientX, clientY }: MouseEvent): boolean {
-  const place = view.posAtCoords({ left: clientX, top: clientY });
-  return place !== null && view.state.selection.from < place.pos && place.pos < view.state.selection.to;
-}
+});
 
 /** Takes the line with its end, so that nothing is left of it where it is cut out. */
 function selectLine(view: EditorView, pos: number): boolean {
@@ -60,14 +57,11 @@ function selectLine(view: EditorView, pos: number): boolean {
   return true;
 }
 
-/** Null when it isn't whole lines that are selected. */
-export function copySelected(state: { doc: Node; selection: Selection }): Slice | null {
-  const { from, to, $from, $to } = state.selection;
-  const lines = selectedLines(state);
-  const start = lines[0]?.from ?? from;
-  const end = lines.at(-1)?.to ?? to;
-  if ($from.sameParent($to) || from > start || to < end) return null;
-  return new Slice(state.doc.slice(start - 1, end + 1, true).content, 0, 0);
+export function copySelected({ doc, selection, tr }: EditorState): Slice {
+  const { $from, $to } = selectText(tr).selection;
+  const areWholeLines = $from.parentOffset === 0 && $to.pos === $to.end();
+  if (!areWholeLines || selection.$from.sameParent(selection.$to)) return selection.content();
+  return new Slice(doc.slice($from.pos - 1, $to.pos + 1, true).content, 0, 0);
 }
 
 /** Puts a piece in the place of the selection: whole lines between others, and into a list as its items. */
@@ -76,21 +70,18 @@ export function insertSlice(tr: Transaction, slice: Slice): Transaction {
   slice.content.descendants((node) => {
     if (node.isTextblock) lines.push(node);
   });
-  const areWhole = lines.length > 0 && slice.openStart + slice.openEnd === 0;
+  const areWhole = lines.length > 0 && slice.openStart === 0;
   const { $from } = removeSelected(areWhole ? tr : selectText(tr)).selection;
   const [line] = lines;
   if (!areWhole && lines.length < 2) return tr.replaceSelection(new Slice(line?.content ?? slice.content, 0, 0));
 
-  const fitting = isItem($from) ? asItems(lines, slice) : slice;
-  if (!areWhole) return tr.replaceSelection(fitting);
+  const items = lines.map(({ content }) => item.create(null, paragraph.create(null, content)));
+  const content = isItem($from) ? Fragment.from(items) : slice.content;
+  if (!areWhole) return tr.replaceSelection(isItem($from) ? new Slice(content, 2, 2) : slice);
+
   const depth = isItem($from) ? 2 : 1;
   const isNearEnd = $from.parentOffset * 2 > $from.parent.content.size;
-  const place = isNearEnd ? $from.after(depth) : $from.before(depth);
-  tr.replaceWith(place, $from.parent.childCount > 0 ? place : $from.after(depth), fitting.content);
-  return tr.setSelection(Selection.near(tr.doc.resolve(place + fitting.content.size), -1));
-}
-
-function asItems(lines: Node[], { openStart, openEnd }: Slice): Slice {
-  const items = lines.map(({ content }) => item.create(null, paragraph.create(null, content)));
-  return new Slice(Fragment.from(items), Math.min(openStart, 1) * 2, Math.min(openEnd, 1) * 2);
+  const start = isNearEnd ? $from.after(depth) : $from.before(depth);
+  tr.replaceWith(start, $from.parent.childCount > 0 ? start : $from.after(depth), content);
+  return tr.setSelection(Selection.near(tr.doc.resolve(start + content.size), -1));
 }
