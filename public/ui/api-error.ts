@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../model/json.ts";
+import { isPlainObject, ownMember } from "../../model/json.ts";
 
 export interface PageApiErrorOptions {
   code?: unknown;
@@ -10,6 +10,16 @@ export interface PageApiErrorOptions {
   retryable?: unknown;
   cause?: unknown;
 }
+
+const CLOSED = "Файлы данных закрыты для записи: их держит другая программа, или на них не хватает прав.";
+
+/** What the system itself says of them is English and names a path, but not what to do. */
+const DISK_REFUSALS: Readonly<Record<string, string>> = {
+  ENOSPC: "На диске не хватило места. Освободите его и повторите.",
+  EACCES: CLOSED,
+  EBUSY: CLOSED,
+  EPERM: CLOSED,
+};
 
 /**
  * A failed request of the page. The recovery gate's filter states its facts at the top of the error, a service inside
@@ -27,10 +37,9 @@ export class PageApiError extends Error {
 
   constructor(message: string, code: string, options: PageApiErrorOptions = {}) {
     const details = isPlainObject(options.details) ? options.details : {};
-    // The system's own words for it are English, and say nothing of what to do.
-    const isDiskFull = [options.code, details.causeCode].includes("ENOSPC");
-    const cause = options.cause === undefined ? undefined : { cause: options.cause };
-    super(isDiskFull ? "На диске не хватило места. Освободите его и повторите." : message, cause);
+    const isFromSystem = message.startsWith(`${options.code}: `);
+    const diskRefusal = ownMember(DISK_REFUSALS, String(isFromSystem ? options.code : details.causeCode));
+    super(diskRefusal ?? message, options.cause === undefined ? undefined : { cause: options.cause });
     this.name = "PageApiError";
     this.code = textOrNull(options.code) ?? code;
     this.status = integerOrNull(options.status) ?? 0;

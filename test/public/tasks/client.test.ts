@@ -56,6 +56,7 @@ test("every failure says what happened, and refusals reach the runtime", async (
     [413, "<p>Error</p>", "text/html", { code: "TASK_API_TOO_LARGE", message: /слишком длинный/ }],
     [200, "{", undefined, { message: "Не удалось прочитать ответ Task API." }],
     [500, { error: { code: "TASKS_SNAPSHOT_FAILED", details: full } }, undefined, { message: /не хватило места/ }],
+    [500, { error: { code: "EBUSY", message: "EBUSY: locked" } }, undefined, { message: /другая программа/ }],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", message: "M", ...gate } }, undefined, gate],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", details: gate, gateVersion: "8" } }, undefined, gate],
   ];
@@ -65,6 +66,7 @@ test("every failure says what happened, and refusals reach the runtime", async (
   assert.deepEqual(reported, [
     "TASK_API_REQUEST_FAILED",
     "TASKS_SNAPSHOT_FAILED",
+    "EBUSY",
     "RECOVERY_GATE_BLOCKED",
     "RECOVERY_GATE_BLOCKED",
   ]);
