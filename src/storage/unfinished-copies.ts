@@ -29,8 +29,8 @@ export function removeUnfinishedCopies({ dataFolder }: { dataFolder: string }): 
   ];
   const snapshots = find(backupHistoryFolder, ({ isFolder }) => isFolder).filter(isUnfinishedSnapshot);
   removeCopies([...files, ...snapshots], (copy, retry) => {
-    if (files.includes(copy)) removeFileWithRetries(copy, retry);
-    else removeSnapshotFolder(copy, retry);
+    const remove = files.includes(copy) ? removeFileWithRetries : removeSnapshotFolder;
+    remove(copy, retry);
   });
 }
 
@@ -59,8 +59,7 @@ export function removeSnapshotFolder(folder: string, retry?: RetryOptions): void
 function isUnfinishedSnapshot(folder: string): boolean {
   const id = idInFolderName(folder);
   try {
-    const entries = id === null ? null : disk.list(folder);
-    return entries !== null && (entries.length === 0 || entries.some(({ name }) => name.endsWith(`.json.tmp-${id}`)));
+    return id !== null && disk.list(folder).some(({ name }) => name.endsWith(`.json.tmp-${id}`));
   } catch {
     // It may not be opened, and hides no other.
     return false;

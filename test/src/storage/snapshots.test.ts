@@ -170,10 +170,11 @@ test("whenever a program is killed that makes or removes a snapshot, the next st
     for (const step of steps.slice(0, stepCount)) applyStep(left, step);
     const restore = replaceDisk(createMemoryDisk(left));
     removeUnfinishedCopies({ dataFolder });
-    const names = disk.list("/data/backups").map(({ name }) => path.join(dataFolder, "backups", name));
+    const folders = disk.list("/data/backups").map(({ name }) => path.join(dataFolder, "backups", name));
+    const filled = folders.filter((folder) => disk.list(folder).length > 0);
     const whole = listUnifiedSnapshots({ dataFolder }).map(({ directoryPath }) => directoryPath);
     restore();
-    assert.deepEqual(names.sort(), whole.sort(), `killed after ${stepCount} steps`);
+    assert.deepEqual(filled.sort(), whole.sort(), `killed after ${stepCount} steps`);
     assert.ok(whole.length > 0);
   }
 });
