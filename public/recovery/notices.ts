@@ -28,6 +28,14 @@ const STALE_PREVIEW: Notice = {
   action: "retry-preview",
 };
 
+const REFUSED: Notice = {
+  ...STALE_PREVIEW,
+  title: "Восстановление не началось",
+  message: "Другая операция ещё не закончена, или состояние Quillet успело измениться.",
+  nextStep:
+    "Подготовьте новое сравнение. Если отказ повторится, перезапустите Quillet: при запуске он закончит прерванную операцию.",
+};
+
 const UNCONFIRMED: Notice = {
   tone: "danger",
   outcome: "uncertain",
@@ -75,6 +83,9 @@ export const UNKNOWN: Notice = {
 
 const BY_CODE: Readonly<Record<string, Notice>> = {
   RECOVERY_PREVIEW_STALE: STALE_PREVIEW,
+  RECOVERY_STATE_CHANGED: REFUSED,
+  RECOVERY_OPERATION_CONFLICT: REFUSED,
+  RECOVERY_TRANSACTION_CONFLICT: REFUSED,
   RECOVERY_AUTHORITATIVE_RETRY_FAILED: UNCONFIRMED,
   RECOVERY_ROLLBACK_INCOMPLETE: UNCONFIRMED,
   RECOVERY_PROTECTED_SNAPSHOT_FAILED: UNPROTECTED,
