@@ -125,11 +125,7 @@ function createWindow({ address, ...options }: WindowOptions, events: WindowEven
   });
   window.loadURL(address).catch((error) => console.error(error));
   return {
-    bringUp() {
-      if (window.isMinimized()) window.restore();
-      window.show();
-      window.focus();
-    },
+    bringUp: () => bringUp(window),
     close() {
       mustClose = true;
       window.close();
@@ -137,10 +133,16 @@ function createWindow({ address, ...options }: WindowOptions, events: WindowEven
   };
 }
 
+function bringUp(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
 /** Electron keeps a page that holds something unsaved, but doesn't ask as a browser does. */
 function mayLeave(window: BrowserWindow): boolean {
-  // It may be hidden in the tray.
-  window.show();
+  // A question that stands unseen would keep the program from ending.
+  bringUp(window);
   const answer = dialog.showMessageBoxSync(window, {
     type: "question",
     title: "Tamsel Quillet",
