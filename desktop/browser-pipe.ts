@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 
-/** Completes with the result, or with nothing when the browser refuses. One that doesn't listen never answers. */
+/** Completes with the result, or with nothing when the browser refuses or ends. One that doesn't listen never answers. */
 export type BrowserCall = (method: string, params?: object, sessionId?: string) => Promise<unknown>;
 
 interface Message {
@@ -20,14 +20,17 @@ export function openBrowserPipe(browser: ChildProcess, hear: (event: string, par
   let lastId = 0;
   let received = "";
 
-  // A browser that has ended, or handed its page to a running one, leaves a broken pipe. Its exit says enough.
-  for (const stream of [input, output]) stream.on("error", () => {});
+  for (const stream of [input, output]) stream.on("error", () => {}); // its end says enough
+  output.once("close", () => {
+    for (const answer of answers.values()) answer(undefined);
+  });
   output.setEncoding("utf8").on("data", (text: string) => {
     const messages = (received + text).split("\0");
     received = messages.pop() ?? "";
     for (const message of messages) receive(JSON.parse(message));
   });
-  return (method, params = {}, sessionId) => {
+  return async (method, params = {}, sessionId) => {
+    if (output.destroyed) return undefined;
     lastId += 1;
     input.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
     return new Promise((resolve) => answers.set(lastId, resolve));

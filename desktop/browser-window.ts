@@ -16,19 +16,23 @@ export function openBrowserWindow(
   profile: string,
   events: Pick<WindowEvents, "closed" | "navigating" | "openingWindow">,
 ): DesktopWindow {
-  let browser: ChildProcess | null = null;
-  let page: BrowserPage | null = null;
+  /**
+   * Usually one: after its window has closed, a browser may still be ending while the next one starts. It has no page where
+   * it doesn't listen. What else it shows isn't known then, and may be the user's own, so it outlives this program.
+   */
+  const browsers = new Map<ChildProcess, BrowserPage | null>();
 
   launch();
   return {
     async bringUp() {
-      if (!(await page?.bringUp())) launch();
+      for (const page of browsers.values()) if (await page?.bringUp()) return;
+      launch();
     },
     async close() {
-      // What else a browser shows that doesn't listen isn't known. It may be the user's own pages, so they stay.
-      await page?.close();
-      browser?.removeAllListeners("exit");
-      browser = null;
+      for (const [browser, page] of browsers) {
+        await page?.close();
+        browser.removeAllListeners("exit");
+      }
       events.closed();
     },
   };
@@ -39,23 +43,24 @@ export function openBrowserWindow(
       void openInBrowser(options.address);
       return;
     }
-    const started = spawn(program, browserArguments(options, profile, piped), {
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    const browser = spawn(program, browserArguments(options, profile, piped), {
+      stdio: piped ? ["ignore", "ignore", "ignore", "pipe", "pipe"] : "ignore",
       // Ctrl+C in the terminal is for this program alone, which then closes the window itself.
       detached: process.platform !== "win32",
     });
-    started.once("error", () => void openInBrowser(options.address));
-    const startedPage = keepToPage(started, events);
-    // A browser that runs already takes the page over, and the process started for it ends at once.
-    if (browser) return;
-    browser = started;
-    page = startedPage;
-    started.once("exit", (code) => {
-      browser = null;
-      page = null;
-      // A browser left over from a killed program may have taken the page over: that window's closing can't be noticed.
+    const page = piped ? keepToPage(browser, events) : null;
+    browsers.set(browser, page);
+    browser.once("error", () => {
+      browsers.delete(browser);
+      void openInBrowser(options.address);
+    });
+    browser.once("exit", (code) => {
+      browsers.delete(browser);
+      // A browser that runs already takes the page over, and the process started for it ends at once.
+      if (browsers.size > 0) return;
+      // One left over from a killed program may do so too: that window's closing can't be noticed.
       const isHandedOver = code === 0 && isInUse(profile);
-      if (startedPage.isConnected()) events.closed();
+      if (page?.isConnected()) events.closed();
       // Some are packed so that the pipe doesn't reach them, and end at once.
       else if (piped && !isHandedOver) launch(false);
       else if (code !== 0) void openInBrowser(options.address);

@@ -118,7 +118,8 @@ async function call(address: string): Promise<FolderHolder | null> {
   caller.setTimeout(PATIENCE_MS, () => caller.destroy(new Error("no answer")));
   try {
     return { answer: await text(caller) };
-  } catch {
-    return { answer: null };
+  } catch (error) {
+    // It ended with the call in its ear.
+    return errorCode(error) === "ECONNRESET" ? null : { answer: null };
   }
 }
