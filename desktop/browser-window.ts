@@ -17,8 +17,8 @@ export function openBrowserWindow(
   events: Pick<WindowEvents, "closed" | "navigating" | "openingWindow">,
 ): DesktopWindow {
   /**
-   * Usually one: after its window has closed, a browser may still be ending while the next one starts. It has no page where
-   * it doesn't listen. What else it shows isn't known then, and may be the user's own, so it outlives this program.
+   * Usually one: after its window has closed, a browser may still be ending while the next one starts. Of a browser that
+   * doesn't listen nothing is known. It may show pages of the user's own by now, so it outlives this program.
    */
   const browsers = new Map<ChildProcess, BrowserPage | null>();
 
