@@ -1,7 +1,6 @@
 import { isCardNoteEmpty } from "../../../model/card-note.ts";
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { createIconButton, setPressed } from "../../ui/buttons.ts";
-import { hasOpenDialog } from "../../ui/modal.ts";
 import { showNotification } from "../../ui/notifications.ts";
 
 /** Opens the card's note, and shows whether there is one. */
@@ -15,13 +14,18 @@ export function createCardNoteButton(card: CardRecord, blockIndex: number): HTML
   return button;
 }
 
-/** The editor is loaded with the first note. Whoever clicks twice meanwhile gets it once. */
+let isLoading = false;
+
+/** The editor is loaded with the first note. */
 async function openNote(card: CardRecord, blockIndex: number): Promise<void> {
+  if (isLoading) return; // a second click of an impatient hand
+  isLoading = true;
   const dialog = await import("./note-dialog.ts").catch((error) => console.error(error));
-  if (!dialog) {
+  isLoading = false;
+  if (dialog) {
+    dialog.openCardNoteDialog(card, blockIndex);
+  } else {
     const message = "Модуль заметок не загрузился. Перезапустите приложение.";
     showNotification({ type: "error", title: "Заметка недоступна", message });
-  } else if (!hasOpenDialog()) {
-    dialog.openCardNoteDialog(card, blockIndex);
   }
 }

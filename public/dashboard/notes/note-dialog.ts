@@ -35,11 +35,13 @@ export function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
   async function saveAndClose(): Promise<void> {
     isSaving = true;
     form.setSaving(true);
-    const isSaved = !isChanged() || (await save(editor));
-    isSaving = false;
-    form.setSaving(false);
-    if (isSaved) close();
-    else editor.focus();
+    if (!isChanged() || (await save(editor))) {
+      close();
+    } else {
+      isSaving = false;
+      form.setSaving(false);
+      editor.focus();
+    }
   }
 
   dialog.addEventListener("focusin", ({ timeStamp }) => {
