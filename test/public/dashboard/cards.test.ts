@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Route } from "playwright-core";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
+import { holdRequest } from "../browser.ts";
 import { openDashboard } from "./dashboard.ts";
 
 declare const TamselTasks: TaskScreens;
@@ -82,4 +83,25 @@ test("a card's title, icon and project status are edited in place", async (conte
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
   // What didn't change was left alone all the while.
   assert.ok(await lastLink?.evaluate((row) => row.parentElement && row.parentElement.scrollTop > 0));
+});
+
+test("what is typed while a card becomes a project is kept, and saved after it", async (context) => {
+  const { page, readConfig } = await openDashboard(context, { workspaces: [{ title: "Работа" }] });
+  const card = (index: number) => page.locator(".project-card").nth(index);
+  await page.click("#editModeToggle");
+  const letGo = await holdRequest(page, "**/project-lifecycle/apply");
+  await card(0).getByRole("switch").click();
+  await card(1).getByRole("button", { name: "Добавить первую ссылку" }).click();
+  await page.keyboard.type("example.ru");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type("Дела");
+  await page.keyboard.press("Enter");
+  await letGo();
+  await page.getByText("Проектный режим включён").waitFor();
+  await page.getByText("Название панели сохранено").waitFor();
+  await card(1).getByLabel("Адрес сайта").press("Enter");
+  await page.getByText("Ссылка добавлена").waitFor();
+  const { appTitle, workspaces } = readConfig();
+  const [first, second] = workspaces[0]?.blocks ?? [];
+  assert.deepEqual([appTitle, first?.kind, second?.links[0]?.value], ["Дела", "project", "https://example.ru/"]);
 });
