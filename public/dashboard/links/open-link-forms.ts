@@ -77,7 +77,7 @@ function replaceLink(linkKey: string, seen: LinkRecord, edited: LinkRecord): Pro
     "Ссылка сохранена",
     (draft) => {
       const { card, index, link } = demand(findLink(linkKey, draft));
-      assertAsSeen(link, seen, ({ label, value }) => `${label}: ${value}`);
+      assertAsSeen(link, seen, ({ label, value }) => (value === seen.value ? label : `${label}: ${value}`));
       card.links[index] = setLinkKey({ ...edited }, linkKey);
     },
     { undoOnFailure: true },
