@@ -5,26 +5,26 @@
  */
 
 import { showNotification } from "../ui/notifications.ts";
-import { findCard, findLink, findWorkspace } from "./document.ts";
+import { findCardPlace, findLink, getAvailableWorkspaces } from "./document.ts";
 import { render } from "./render.ts";
 import { dashboard } from "./state.ts";
 
 interface EditorKind {
-  /** Whether what it belongs to is still there. */
-  find(ownerId: string): unknown;
+  /** Whether what it belongs to can still be shown. */
+  isThere(ownerId: string): boolean;
   /** Stands above the typed text when there is no place left for it. */
   lost: string;
 }
 
 const KINDS = {
-  appTitle: { find: () => true, lost: "Название не сохранено" },
-  cardTitle: { find: findCard, lost: "Название не сохранено" },
-  cardIcon: { find: findCard, lost: "Иконка не сохранена" },
-  newLink: { find: findCard, lost: "Ссылка не сохранена" },
-  link: { find: findLink, lost: "Ссылка не сохранена" },
-  linkDeletion: { find: findLink, lost: "Ссылка не удалена" },
-  newWorkspace: { find: () => true, lost: "Workspace не сохранён" },
-  workspace: { find: findWorkspace, lost: "Workspace не сохранён" },
+  appTitle: { isThere: () => true, lost: "Название не сохранено" },
+  cardTitle: { isThere: isCardOpen, lost: "Название не сохранено" },
+  cardIcon: { isThere: isCardOpen, lost: "Иконка не сохранена" },
+  newLink: { isThere: isCardOpen, lost: "Ссылка не сохранена" },
+  link: { isThere: isLinkOpen, lost: "Ссылка не сохранена" },
+  linkDeletion: { isThere: isLinkOpen, lost: "Ссылка не удалена" },
+  newWorkspace: { isThere: () => true, lost: "Workspace не сохранён" },
+  workspace: { isThere: isWorkspaceOpen, lost: "Workspace не сохранён" },
 } satisfies Record<string, EditorKind>;
 
 export interface Editor {
@@ -46,10 +46,26 @@ export function openEditor(editor: Editor, field = findField(editor.element)): v
   field?.select();
 }
 
+/**
+ * For a button that opens and closes: true when there is nothing left to open. What stands open already closes, or gets
+ * the focus back when something has been typed into it.
+ */
+export function closeOrContinue(kind: Editor["kind"], ownerId: string): boolean {
+  const element = findEditor(kind, ownerId);
+  if (!element) return false;
+  if (isTouched(element)) {
+    findField(element)?.focus();
+  } else {
+    closeEditor(kind, ownerId);
+    render();
+  }
+  return true;
+}
+
 /** Brings back what was closed too early: its save was refused. Whoever types elsewhere keeps the focus. */
 export function returnEditor(editor: Editor): void {
   const { kind, ownerId, element } = editor;
-  if (!dashboard.isEditMode || findEditor(kind, ownerId) || !KINDS[kind].find(ownerId)) {
+  if (!dashboard.isEditMode || findEditor(kind, ownerId) || !KINDS[kind].isThere(ownerId)) {
     tellLost(editor);
     return;
   }
@@ -82,9 +98,9 @@ export function closeAllEditors(): void {
   editors = [];
 }
 
-/** Closes what belongs to a thing that is gone; what was typed there is at least told. */
+/** Closes what belongs to a thing that is gone or archived; what was typed there is at least told. */
 export function closeLostEditors(): void {
-  const lost = editors.filter(({ kind, ownerId }) => !KINDS[kind].find(ownerId));
+  const lost = editors.filter(({ kind, ownerId }) => !KINDS[kind].isThere(ownerId));
   editors = editors.filter((editor) => !lost.includes(editor));
   for (const editor of lost) if (isTouched(editor.element)) tellLost(editor);
 }
@@ -124,4 +140,16 @@ function findField(element: HTMLElement): HTMLInputElement | undefined {
 
 function fieldsIn(element: HTMLElement): HTMLInputElement[] {
   return element instanceof HTMLInputElement ? [element] : [...element.querySelectorAll("input")];
+}
+
+function isWorkspaceOpen(workspaceId: string | undefined): boolean {
+  return getAvailableWorkspaces().some(({ id }) => id === workspaceId);
+}
+
+function isCardOpen(cardId: string | undefined): boolean {
+  return cardId !== undefined && isWorkspaceOpen(findCardPlace(cardId)?.workspace.id);
+}
+
+function isLinkOpen(linkKey: string): boolean {
+  return isCardOpen(findLink(linkKey)?.card.id);
 }

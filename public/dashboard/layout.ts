@@ -10,7 +10,6 @@ import { isAddingLink } from "./links/add-link.ts";
 import { getLinkKey } from "./links/link-keys.ts";
 import { applyScrollAfterRender } from "./links/link-scroll.ts";
 import { page } from "./neighbours.ts";
-import { saveQueue } from "./saving.ts";
 import { dashboard } from "./state.ts";
 import { createArchivedWorkspacesPanel } from "./workspaces/workspace-panels.ts";
 import { createWorkspaceSwitcher } from "./workspaces/workspace-switcher.ts";
@@ -55,8 +54,7 @@ function drawSettings(): void {
 function drawGrid(): void {
   const workspace = getActiveWorkspace();
   if (!workspace) return;
-  // From now on this window's place is its own.
-  if (saveQueue.isSettled()) dashboard.shownWorkspaceId = workspace.id;
+  dashboard.shownWorkspaceId = workspace.id; // whatever other windows look at, and whichever workspaces come back
   const slots = workspace.blocks.map((card, index) => createCardSlot(workspace.id, card, index));
   slots.splice(1, 0, {
     key: "widget",

@@ -1,7 +1,7 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { assertAsSeen, ChangedElsewhereError } from "../as-seen.ts";
 import { demand, findCard, findLink } from "../document.ts";
-import { closeEditor, findEditor, openEditor } from "../editors.ts";
+import { closeEditor, closeOrContinue, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
@@ -39,14 +39,8 @@ export function openAddLinkForm(cardId: string): void {
 /** Opens the form under a link's row, or closes it when it stands there already. */
 export function toggleEditLinkForm(linkKey: string): void {
   const link = findLink(linkKey)?.link;
-  if (!link) return;
   dashboard.scrollAfterRender = { linkKey };
-  if (findEditor("link", linkKey)) {
-    closeEditor("link", linkKey);
-    render();
-  } else {
-    openEditLinkForm(linkKey, link);
-  }
+  if (link && !closeOrContinue("link", linkKey)) openEditLinkForm(linkKey, link);
 }
 
 function openEditLinkForm(linkKey: string, link: LinkRecord): void {

@@ -5,7 +5,7 @@ import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { ChangedElsewhereError } from "../as-seen.ts";
 import { getActiveWorkspace } from "../document.ts";
-import { closeEditor, findEditor, openEditor } from "../editors.ts";
+import { closeEditor, closeOrContinue, findEditor, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";
@@ -72,12 +72,7 @@ function createAddButton(): HTMLElement {
   labelButton(button, ADD_WORKSPACE_LABEL);
   button.disabled = dashboard.isChangingWorkspaces;
   button.addEventListener("click", () => {
-    if (!findEditor("newWorkspace", "")) {
-      openWorkspaceAddPanel();
-      return;
-    }
-    closeEditor("newWorkspace", "");
-    render();
+    if (!closeOrContinue("newWorkspace", "")) openWorkspaceAddPanel();
   });
   return button;
 }
