@@ -10,7 +10,7 @@ import { catchUp } from "./catch-up.ts";
 import { returnToView } from "./edit-mode.ts";
 import { hasTypedText } from "./editors.ts";
 import { setUpHeader, updateHeaderControls } from "./header/header.ts";
-import { drawDashboard } from "./layout.ts";
+import { drawDashboard, watchFirstRow } from "./layout.ts";
 import { updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
@@ -28,6 +28,7 @@ export function setUpDashboard(neighbours: Neighbours): void {
   joinNeighbours(neighbours);
   drawWith(drawDashboard);
   setUpHeader();
+  watchFirstRow();
   watchTrouble(findUnsavedChange);
   askBeforeLeaving(() => hasTypedText() || hasUnsavedChange());
   updateHeaderControls();

@@ -26,6 +26,18 @@ export function drawDashboard(): void {
   drawGrid();
 }
 
+/**
+ * Tells the first row of cards how much room the window leaves it: the workspaces may fill several lines. What opens above
+ * the cards in edit mode only moves them.
+ */
+export function watchFirstRow(): void {
+  const grid = document.getElementById("grid") as HTMLElement;
+  const measure = () => {
+    if (!dashboard.isEditMode) grid.style.setProperty("--above", `${grid.offsetTop}px`);
+  };
+  new ResizeObserver(measure).observe(document.getElementById("appSettings") as HTMLElement);
+}
+
 function drawSettings(): void {
   const { currentConfig, isEditMode, isChangingWorkspaces } = dashboard;
   const names = currentConfig?.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);

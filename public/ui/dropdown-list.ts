@@ -113,7 +113,7 @@ function createItem(option: HTMLOptionElement, index: number, listId: string): H
       "aria-selected": option.selected,
       "aria-disabled": option.disabled,
     },
-    element("span", { class: "tasks-dropdown-option-label" }, option.text),
+    element("span", { class: "tasks-dropdown-option-label", title: option.text }, option.text),
     check,
   );
   item.tabIndex = -1;

@@ -1,18 +1,15 @@
 let locks = 0;
 
-/** Keeps the page from scrolling, and its content from moving into the place of the scroll bar. Returns what ends it. */
+/** Keeps the page from scrolling. Returns what ends it. */
 export function lockScrolling(): () => void {
   const root = document.documentElement;
-  if (locks === 0) {
-    root.classList.toggle("keeps-scrollbar-place", window.innerWidth > root.clientWidth);
-    root.classList.add("is-scroll-locked");
-  }
+  root.classList.add("is-scroll-locked");
   locks += 1;
   let isLocked = true;
   return () => {
     if (!isLocked) return;
     isLocked = false;
     locks -= 1;
-    if (locks === 0) root.classList.remove("is-scroll-locked", "keeps-scrollbar-place");
+    if (locks === 0) root.classList.remove("is-scroll-locked");
   };
 }

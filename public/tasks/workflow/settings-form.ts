@@ -39,8 +39,10 @@ export function createSettingsForm(
   const changedSince = new Set<Control>();
   let isSaving = false;
   const form = element("form", { "data-workflow-form": name }, ...content);
+  const showWhetherChanged = () => form.setAttribute("data-changed", String(changed.size > 0));
   form.addEventListener("input", ({ target }) => {
     changed.add(target as Control);
+    showWhetherChanged();
     changedSince.add(target as Control);
   });
   form.addEventListener("submit", async (event) => {
@@ -52,6 +54,7 @@ export function createSettingsForm(
     isSaving = false;
     if (!isSaved) return;
     for (const control of changed) if (!changedSince.has(control)) changed.delete(control);
+    showWhetherChanged();
     redraw();
   });
   return {
@@ -67,7 +70,10 @@ export function createSettingsForm(
     showTick(box, isStored) {
       if (!changed.has(box)) box.checked = isStored;
     },
-    forgetChanges: () => changed.clear(),
+    forgetChanges() {
+      changed.clear();
+      showWhetherChanged();
+    },
   };
 }
 

@@ -33,9 +33,9 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
     statusGroup,
   );
   const groups = [createGroup(...settings.map((card) => card.element)), statusGroup, createGroup(reset.element)];
-  const column = element("div", { class: "page-column" }, createIntroduction(), groups[0], statusSection, groups[2]);
+  const column = element("div", { class: "page-column" }, groups[0], statusSection, groups[2]);
   const scroller = element("div", { class: "tasks-workflow-scroll" }, column);
-  const screen = element("section", { class: "tasks-workflow" }, createToolbar(), scroller);
+  const screen = element("section", { class: "tasks-workflow" }, createHeading(), scroller);
   let migration: ReturnType<typeof createMigration> | null = null;
   let isWaiting = false;
   /** The status that was moved last stays under the pointer, for the next press: the list moves instead. */
@@ -140,27 +140,27 @@ function createGroup(...content: Child[]): HTMLFieldSetElement {
   return element("fieldset", { class: "workflow-group" }, ...content);
 }
 
-function createToolbar(): HTMLElement {
+function createHeading(): HTMLElement {
   const backButton = createButton("tasks-button tasks-button-secondary", icon("←"), " Kanban");
   backButton.dataset.workflowAction = "back-to-board";
   backButton.dataset.tasksBoardAction = "leave-workflow";
   return element(
     "div",
-    { class: "tasks-board-toolbar" },
-    element("p", { class: "tasks-board-toolbar-note" }, "Настройки workflow · контроль версии и атомарные изменения"),
-    element("div", { class: "tasks-board-toolbar-actions" }, backButton),
-  );
-}
-
-function createIntroduction(): HTMLElement {
-  return element(
-    "header",
-    {},
-    element("h2", { class: "section-title" }, "Настройки workflow"),
+    { class: "workflow-heading" },
     element(
-      "p",
-      { class: "section-text" },
-      "Настройте workflow, приоритеты, даты, контрольные статусы и лимиты виджета Dashboard. Перетаскивание Task остаётся изолированным в Kanban.",
+      "div",
+      { class: "page-column" },
+      element(
+        "header",
+        {},
+        element("h2", { class: "section-title" }, "Настройки workflow"),
+        element(
+          "p",
+          { class: "section-text" },
+          "Настройте workflow, приоритеты, даты, контрольные статусы и лимиты виджета Dashboard. Перетаскивание Task остаётся изолированным в Kanban.",
+        ),
+      ),
+      backButton,
     ),
   );
 }
