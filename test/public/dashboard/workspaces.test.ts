@@ -117,7 +117,8 @@ test("the longest names don't widen the page, and are told in full by their tool
     { appTitle: title, workspaces: [{ title, blocks }, { title, archived: true }, { title: "Дом" }] },
     { viewport: { width: 1024, height: 700 } },
   );
-  const freeWidth = () => page.evaluate(() => window.innerWidth - document.documentElement.scrollWidth);
+  const freeWidth = () =>
+    page.evaluate(() => document.documentElement.clientWidth - document.documentElement.scrollWidth);
   await page.getByRole("button", { name: "Открыть workspace: Дом" }).click();
   await page.getByRole("button", { name: "Открыть workspace: Название" }).click();
   await page.getByText("Workspace: Название").waitFor();
