@@ -16,7 +16,7 @@ import { checkSnapshots, PAUSE_MS } from "./src/storage/snapshot-check.ts";
 
 export { SERVER_BUILD };
 export const HOST = "127.0.0.1";
-export const PORT = 3030;
+const PORT = 3030;
 
 const CHECK_INTERVAL_MS = 10 * 60 * 1000;
 

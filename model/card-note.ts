@@ -7,9 +7,9 @@ export const NOTE_VERSION = 1;
 /** Of the whole note, line breaks within a paragraph included. */
 export const MAX_NOTE_CHARS = 20000;
 /** Blocks of a note, and items of one list. */
-export const MAX_NOTE_BLOCKS = 100;
+const MAX_NOTE_BLOCKS = 100;
 /** Of one paragraph or list item. */
-export const MAX_NOTE_RUNS = 500;
+const MAX_NOTE_RUNS = 500;
 export const NOTE_SIZES: readonly NoteTextSize[] = Object.freeze(["small", "normal", "large"] as const);
 
 export type NoteLimit = "characters" | "blocks" | "items" | "runs";

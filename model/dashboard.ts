@@ -8,7 +8,7 @@ export type CardKind = (typeof ALLOWED_CARD_KINDS)[number];
 export type ProjectStatus = (typeof ALLOWED_PROJECT_STATUSES)[number];
 
 /** Tasks refer to a project by the identifier of its card. */
-export const CARD_ID_PATTERN = /^card_[0-9a-f]{32}$/;
+const CARD_ID_PATTERN = /^card_[0-9a-f]{32}$/;
 
 export function isValidCardId(value: unknown): value is string {
   return typeof value === "string" && CARD_ID_PATTERN.test(value);

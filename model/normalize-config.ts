@@ -94,17 +94,17 @@ export function createDefaultProjectBlock(index: number): CardRecord {
 }
 
 /** A project always has this record, a collection keeps the one it has. */
-export function normalizeProjectMeta(projectMeta: unknown, cardKind: CardKind): ProjectMetaRecord | undefined {
+function normalizeProjectMeta(projectMeta: unknown, cardKind: CardKind): ProjectMetaRecord | undefined {
   if (cardKind !== "project" && !isPlainObject(projectMeta)) return undefined;
   const given = recordOf(projectMeta);
   return { ...given, status: normalizeProjectStatus(given.status) };
 }
 
-export function normalizeCardKind(value: unknown): CardKind {
+function normalizeCardKind(value: unknown): CardKind {
   return ALLOWED_CARD_KINDS.find((kind) => kind === value) ?? "collection";
 }
 
-export function normalizeProjectStatus(value: unknown): ProjectStatus {
+function normalizeProjectStatus(value: unknown): ProjectStatus {
   return ALLOWED_PROJECT_STATUSES.find((status) => status === value) ?? "active";
 }
 

@@ -28,7 +28,7 @@ export function normalizeWorkspaceTitle(value: unknown): string {
 }
 
 /** The form in which titles are compared. */
-export function getWorkspaceTitleKey(value: unknown): string {
+function getWorkspaceTitleKey(value: unknown): string {
   return normalizeWorkspaceTitle(value).toLowerCase();
 }
 

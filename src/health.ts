@@ -8,7 +8,7 @@ import { isPlainObject } from "../model/json.ts";
 import manifest from "../package.json" with { type: "json" };
 
 export const APP_NAME = "Tamsel Quillet";
-export const DEVELOPMENT_STAGE = "v1.1.1";
+const DEVELOPMENT_STAGE = "v1.1.1";
 export const SERVER_BUILD = "RELEASE_V1_1_1";
 
 export function createHealthReport({ status, ...gate }: RecoveryGateSnapshot, taskStorage: unknown): HealthReport {

@@ -100,9 +100,6 @@ export interface WidgetSummary {
 
 // Changes
 
-/** Every change names the revision that it was built on; another one in the file means a conflict (409). */
-export type TaskMutationBody<Payload extends object = object> = Payload & { expectedRevision: number };
-
 /** With an `id`: an attachment that the task already has, keeping whatever the entry leaves out. Without: a new one. */
 export interface AttachmentInput {
   id?: string;
@@ -167,11 +164,6 @@ export interface UpdateStatusPayload extends Partial<CreateStatusPayload> {
 export interface DeleteStatusPayload {
   targetStatusId?: string;
   workflowSettingsPatch?: SettingsPatch;
-}
-
-/** `POST /statuses/reorder`: every status without a terminal type, once. */
-export interface ReorderStatusesPayload {
-  orderedStatusIds: string[];
 }
 
 /** `POST /workflow/reset`. */
@@ -272,11 +264,6 @@ export interface AffectedTaskEntry {
 
 export interface ReplacementProjectEntry extends ProjectCatalogEntry {
   color: string;
-}
-
-/** `POST /project-lifecycle/preview`. */
-export interface LifecyclePreviewRequest {
-  operation: LifecycleOperation;
 }
 
 export interface LifecyclePreview {

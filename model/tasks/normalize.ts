@@ -46,7 +46,7 @@ export function normalizeSettings(settings: unknown): TaskSettings {
   return record as TaskSettings;
 }
 
-export function normalizeDateFieldConfig(value: unknown, defaults: Readonly<DateFieldSetting>): DateFieldSetting {
+function normalizeDateFieldConfig(value: unknown, defaults: Readonly<DateFieldSetting>): DateFieldSetting {
   const record = copyRecord(value);
   setDefault(record, "enabled", defaults.enabled);
   setText(record, "milestoneStatusId", defaults.milestoneStatusId);
@@ -84,7 +84,7 @@ export function normalizeTask(task: unknown): TaskRecord {
   return record as TaskRecord;
 }
 
-export function normalizeProjectIds(projectIds: unknown): string[] {
+function normalizeProjectIds(projectIds: unknown): string[] {
   if (!Array.isArray(projectIds)) return [];
   const seen = new Set<string>();
   return projectIds.map(trimString).filter((entry) => {
@@ -130,7 +130,7 @@ export function trimString(value: unknown): unknown {
   return typeof value === "string" ? value.trim() : value;
 }
 
-export function defaultIfUndefined<Value, Fallback>(value: Value | undefined, fallback: Fallback): Value | Fallback {
+function defaultIfUndefined<Value, Fallback>(value: Value | undefined, fallback: Fallback): Value | Fallback {
   return value === undefined ? fallback : value;
 }
 

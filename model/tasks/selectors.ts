@@ -10,15 +10,6 @@ export function getStatusMap(state: Pick<TaskState, "statuses">): Map<string, St
   return new Map(listOf(state.statuses).map((status) => [status.id, status]));
 }
 
-/** By system key, without the user's own statuses. */
-export function getSystemStatusMap(state: Pick<TaskState, "statuses">): Map<string, StatusRecord> {
-  const statuses = new Map<string, StatusRecord>();
-  for (const status of listOf(state.statuses)) {
-    if (typeof status.systemKey === "string" && status.systemKey !== "") statuses.set(status.systemKey, status);
-  }
-  return statuses;
-}
-
 export function getTerminalStatus(state: Pick<TaskState, "statuses">, terminalType: TerminalType): StatusRecord | null {
   return listOf(state.statuses).find((status) => status.terminalType === terminalType) ?? null;
 }

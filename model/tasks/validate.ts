@@ -23,7 +23,7 @@ export function normalizeAndValidateTasksState(state: unknown, options: TaskVali
 }
 
 /** Shares nothing with the document that it is given. */
-export function normalizeTasksState(state: unknown, { previous }: TaskValidationOptions = {}): TaskState {
+function normalizeTasksState(state: unknown, { previous }: TaskValidationOptions = {}): TaskState {
   assertRootShape(state);
   assertNestedShapes(state);
   const knownTasks = new Map<unknown, TaskRecord>(previous?.tasks.map((task) => [task.id, task]));

@@ -10,9 +10,9 @@ export const STORAGE_KEY = "tamselQuillet.onboarding.v2";
 /** Where earlier releases noted that the dashboard's tour was seen. */
 export const LEGACY_DASHBOARD_KEY = "tamselQuillet.onboarding.v1.completed";
 export const COOKIE_PREFIX = "tamselQuilletOnboarding.";
-export const COOKIE_MAX_AGE_SECONDS = 315360000;
-export const SCHEMA_VERSION = 1;
-export const ALLOWED_STATUSES = ["completed", "skipped"] as const;
+const COOKIE_MAX_AGE_SECONDS = 315360000;
+const SCHEMA_VERSION = 1;
+const ALLOWED_STATUSES = ["completed", "skipped"] as const;
 
 export type TourStatus = (typeof ALLOWED_STATUSES)[number];
 

@@ -3,7 +3,7 @@
 import { isPlainObject } from "../../model/json.ts";
 
 /** The side of its target on which a step's card stands. */
-export const PLACEMENTS = ["auto", "top", "right", "bottom", "left"] as const;
+const PLACEMENTS = ["auto", "top", "right", "bottom", "left"] as const;
 export type Placement = (typeof PLACEMENTS)[number];
 
 /** A selector inside the screen, or what finds the element there. */
@@ -60,7 +60,7 @@ export class OnboardingRegistry {
   }
 }
 
-export function normalizeTour(definition: unknown): TourDefinition {
+function normalizeTour(definition: unknown): TourDefinition {
   if (!isPlainObject(definition)) throw new Error("Onboarding tour configuration is required.");
   const screenId = toText(definition.screenId);
   if (!screenId) throw new Error("Onboarding tour requires screenId.");

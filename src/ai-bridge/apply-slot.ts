@@ -1,11 +1,11 @@
 import { CodedError } from "../../model/coded-error.ts";
 
-export class AiBridgeApplyCoordinatorError extends CodedError {
+class AiBridgeApplyCoordinatorError extends CodedError {
   static override readonly statusCode = 409;
 }
 
 /** Lets one import at a time be applied, of tasks or of cards. A second one is refused, not queued. */
-export function createAiBridgeApplyCoordinator() {
+function createAiBridgeApplyCoordinator() {
   let activeOperation: string | null = null;
   return {
     async runExclusive<Result>(operation: string, execute: () => Promise<Result>): Promise<Result> {

@@ -28,7 +28,7 @@ const DOMAINS = [
 ] as const;
 
 /** Tells the page what the AI bridge can do. */
-export function createAiBridgeFoundationService({ recoveryGate = processGate }: { recoveryGate?: AiBridgeGate } = {}) {
+function createAiBridgeFoundationService({ recoveryGate = processGate }: { recoveryGate?: AiBridgeGate } = {}) {
   return Object.freeze({
     getOverview(): AiBridgeOverview {
       assertAiBridgeAllowed(recoveryGate, "ai_bridge_overview", "aiBridge");

@@ -43,7 +43,7 @@ export interface TokenRegistryLimits {
 type TokenRefusal = readonly [code: string, message: string, statusCode?: number, details?: object];
 type TokenRefusals = Record<"full" | "tooLarge" | "noMemory" | "notFound" | "expired" | "stale", TokenRefusal>;
 
-export class TokenRegistryError extends CodedError {
+class TokenRegistryError extends CodedError {
   static override readonly statusCode = 409;
 }
 

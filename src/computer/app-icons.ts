@@ -10,8 +10,8 @@ import { getUserEnvironment } from "./environment.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
 
 export const CACHE_DIR = path.join(DATA_FOLDER, "app-icons");
-export const ICON_EXTRACTION_TIMEOUT_MS = 8000;
-export const SUPPORTED_APP_EXTENSIONS: readonly string[] = [".exe", ".lnk"];
+const ICON_EXTRACTION_TIMEOUT_MS = 8000;
+const SUPPORTED_APP_EXTENSIONS: readonly string[] = [".exe", ".lnk"];
 
 interface AppIconEntry {
   file: string;

@@ -4,9 +4,9 @@ import { isIP } from "node:net";
 import buildSettings from "../../model/build-settings.json" with { type: "json" };
 import { isSimpleSvg } from "./svg-icon.ts";
 
-export const MAX_ICON_BYTES = 1024 * 1024;
-export const REQUEST_TIMEOUT_MS = 7000;
-export const MAX_REDIRECTS = 3;
+const MAX_ICON_BYTES = 1024 * 1024;
+const REQUEST_TIMEOUT_MS = 7000;
+const MAX_REDIRECTS = 3;
 export const USER_AGENT = "Tamsel Quillet favicon cache";
 
 export type FaviconSource = "direct" | "base-direct" | "google" | "base-google";

@@ -56,7 +56,7 @@ faviconRouter.post("/refresh", async (request, response) => {
 });
 
 /** The site's icon from the cache, or else from the web; null when the address has none. */
-export async function getCachedFavicon(value: unknown, { forceRefresh = false } = {}): Promise<CachedFavicon | null> {
+async function getCachedFavicon(value: unknown, { forceRefresh = false } = {}): Promise<CachedFavicon | null> {
   const url = getWebAddress(value);
   if (!url) return null;
   const host = url.hostname.toLowerCase();

@@ -9,7 +9,7 @@ import { isValidCardId } from "../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, toText } from "../../model/json.ts";
 import { CARDS_PER_WORKSPACE } from "../../model/normalize-config.ts";
 
-export class CardIdError extends CodedError {
+class CardIdError extends CodedError {
   static override readonly statusCode = 409;
 }
 
@@ -38,7 +38,7 @@ export interface CardIdDiagnostics {
   totalCards: number;
 }
 
-export function createCardId(): string {
+function createCardId(): string {
   return `card_${randomUUID().replaceAll("-", "")}`;
 }
 

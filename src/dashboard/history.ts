@@ -15,7 +15,7 @@ import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { StoredText } from "../storage/stored-text.ts";
 
-export const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;
+const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;
 
 export interface LegacyConfigHistoryEntry {
   filePath: string;

@@ -19,7 +19,7 @@ import { type CardReference, inspectCardIds, validateWorkspaceIds } from "./card
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 
 /** A preview names it, so that another version's apply refuses what this one promised. */
-export const LEGACY_MIGRATION_VERSION = 1;
+const LEGACY_MIGRATION_VERSION = 1;
 
 export interface SchemaProfile {
   layout: "workspaces" | "legacy_blocks";
@@ -85,7 +85,7 @@ export interface LegacyMigrationResult {
 
 type FingerprintedCard = CardReference & { fingerprint: string };
 
-export class LegacyConfigMigrationError extends CodedError {
+class LegacyConfigMigrationError extends CodedError {
   static override readonly statusCode = 422;
 }
 

@@ -65,7 +65,7 @@ export function prepareConfigForSave(incoming: unknown, readCurrent: (() => Dash
   return identifyNewCards(next, newWorkspaceIds);
 }
 
-export function getProjectCatalogIdDelta(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
+function getProjectCatalogIdDelta(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
   const currentIds = collectProjectCatalog(current);
   const nextIds = collectProjectCatalog(next);
   return {

@@ -84,7 +84,7 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
 }
 
 /** Writes the document and proves that it arrived. */
-export function writeConfigAtomic(
+function writeConfigAtomic(
   config: DashboardConfig,
   { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
 ): StoredText {
@@ -102,7 +102,7 @@ export function findLinkInConfig(type: string, value: string): LinkRecord | null
   return links.find((link) => link.type === type && link.value === value) ?? null;
 }
 
-export function getBlocksFromConfig(config: DashboardConfig): CardRecord[] {
+function getBlocksFromConfig(config: DashboardConfig): CardRecord[] {
   return config.workspaces.flatMap((workspace) => workspace.blocks);
 }
 

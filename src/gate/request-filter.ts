@@ -5,7 +5,7 @@ import { isApiPath } from "../api-path.ts";
 import { createGateErrorFromSnapshot, getRecoveryGateSnapshot, isOpenFor } from "./gate.ts";
 
 /** What the page needs to bring the data back: it passes in every mode. */
-export const RECOVERY_API_ALLOWLIST = [
+const RECOVERY_API_ALLOWLIST = [
   { method: "GET", path: "/api/health" },
   { method: "GET", path: "/api/recovery/overview" },
   { method: "GET", path: "/api/recovery/snapshots" },
@@ -44,7 +44,7 @@ export function createRecoveryGateMiddleware({ gateSnapshotProvider = getRecover
 }
 
 /** The comparison is exact: another spelling of the same address waits for normal mode. */
-export function isAllowlistedRequest(request: { method?: string; path: string }): boolean {
+function isAllowlistedRequest(request: { method?: string; path: string }): boolean {
   const method = (request.method ?? "GET").toUpperCase();
   const read = method === "HEAD" ? "GET" : method;
   return RECOVERY_API_ALLOWLIST.some((allowed) => allowed.method === read && allowed.path === request.path);

@@ -16,8 +16,8 @@ import { disk } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 
-export const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";
-export const DEFAULT_DIAGNOSTIC_BUNDLE_LIMIT = 5;
+const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";
+const DEFAULT_DIAGNOSTIC_BUNDLE_LIMIT = 5;
 
 const MANIFEST_FILE_NAME = "diagnostic.json";
 

@@ -5,9 +5,9 @@ import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts"
 import { disk } from "./disk.ts";
 
 /** What the system answers while another program (a virus scanner, a backup) holds a file for a moment. */
-export const RETRYABLE_FILESYSTEM_CODES: ReadonlySet<string> = new Set(["EBUSY", "EPERM", "EACCES"]);
+const RETRYABLE_FILESYSTEM_CODES: ReadonlySet<string> = new Set(["EBUSY", "EPERM", "EACCES"]);
 export const DEFAULT_RETRY_ATTEMPTS = 6;
-export const DEFAULT_RETRY_DELAY_MS = 25;
+const DEFAULT_RETRY_DELAY_MS = 25;
 
 export interface RetryOptions {
   /** Attempts in all, not retries. */
@@ -178,7 +178,7 @@ export function runWithFilesystemRetries<Result>(
   }
 }
 
-export function isRetryableFilesystemError(error: unknown): boolean {
+function isRetryableFilesystemError(error: unknown): boolean {
   const code = errorCode(error);
   return code !== null && RETRYABLE_FILESYSTEM_CODES.has(code);
 }

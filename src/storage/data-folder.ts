@@ -23,7 +23,7 @@ export function getLegacyConfigPath(environment: NodeJS.ProcessEnv = process.env
 }
 
 /** The path in its normal absolute form; null when the value is absent or blank. */
-export function resolveAbsoluteFolder(value: string | null | undefined, label = DATA_FOLDER_ENV): string | null {
+function resolveAbsoluteFolder(value: string | null | undefined, label = DATA_FOLDER_ENV): string | null {
   const folder = (value ?? "").trim();
   if (folder === "") return null;
   if (!path.isAbsolute(folder)) {

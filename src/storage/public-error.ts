@@ -14,7 +14,7 @@ const OWN_PATH = createPathPattern([DATA_FOLDER, PROJECT_ROOT, os.homedir()]);
 const DRIVE_OR_SHARE_PATH = /[A-Za-z]:[\\/][^\s"'<>|]+|\\\\[^\s"'<>|]+\\[^\s"'<>|]+/g;
 const POSIX_PATH = /\/(?:tmp|var|home|Users|mnt|opt|etc|private|srv|root|data)(?:\/[\w.~:@%+=-]+)+/g;
 
-export const BLOCKED_KEY_PATTERN = /token|secret|password|authorization|cookie|stack/;
+const BLOCKED_KEY_PATTERN = /token|secret|password|authorization|cookie|stack/;
 const BLOCKED_KEY_ENDING = /(?:path|url|uri)$/;
 const BLOCKED_KEYS = new Set([
   ...["raw", "content", "config", "tasks", "target", "payload", "normalizedpayload", "registry"],

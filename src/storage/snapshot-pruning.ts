@@ -17,9 +17,9 @@ import {
 import { removeSnapshotFolder } from "./unfinished-copies.ts";
 
 export const DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT = 50;
-export const DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT = 10;
+const DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT = 10;
 /** Protected snapshots with these reasons are pruned too, other protected ones never. */
-export const ROTATABLE_PROTECTED_REASONS: readonly string[] = [
+const ROTATABLE_PROTECTED_REASONS: readonly string[] = [
   "pre_unified_restore",
   "pre_legacy_config_restore",
   "pre_ai_cards_import_apply",
@@ -39,15 +39,7 @@ type PrunedKind = "automatic" | "operational";
 /** Data folders whose snapshots are being read one at a time. Until that ends, only those known to be whole count. */
 export const foldersUnderCheck = new Set<string>();
 
-/** Removes the oldest unprotected snapshots and returns their folders. */
-export function rotateAutomaticSnapshots({
-  dataFolder,
-  ...limits
-}: { dataFolder?: string } & Pick<PruningLimits, "maxAutomaticSnapshots"> = {}): string[] {
-  return removeFolders(findSurplus("automatic", readSnapshotFolders(dataFolder), limits));
-}
-
-/** The same for the protected ones that routine operations make. */
+/** Removes the oldest of the protected snapshots that routine operations make, and returns their folders. */
 export function rotateOperationalProtectedSnapshots({
   dataFolder,
   ...limits

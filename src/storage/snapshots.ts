@@ -32,7 +32,7 @@ import { StoredText, verifyStoredText } from "./stored-text.ts";
 import { nameUnfinishedManifest, removeSnapshotFolder } from "./unfinished-copies.ts";
 
 export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
-export const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
+const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
 
 export interface UnifiedSnapshotEntry {
   directoryPath: string;

@@ -4,7 +4,7 @@ import { CodedError, errorCode } from "../../model/coded-error.ts";
 import type { AttachmentType } from "../../model/tasks/state.ts";
 import { openWithSystem } from "../computer/system-opener.ts";
 
-export const LOCAL_ATTACHMENT_TYPES = ["local_file", "local_folder"] as const;
+const LOCAL_ATTACHMENT_TYPES = ["local_file", "local_folder"] as const;
 export type LocalAttachmentType = (typeof LOCAL_ATTACHMENT_TYPES)[number];
 
 /** What the disk said of a path: its kind, or the system's name for the failure. */
@@ -95,7 +95,7 @@ export function isAbsoluteWindowsPath(value: unknown): value is string {
   return /^[A-Za-z]:[\\/]/.test(path) || /^(?:\\\\|\/\/)[^\\/]+[\\/][^\\/]+(?:[\\/].*)?$/.test(path);
 }
 
-export function validateUrlTarget(target: string): void {
+function validateUrlTarget(target: string): void {
   const code = "TASK_ATTACHMENT_URL_INVALID";
   if (!URL.canParse(target)) {
     throw new TaskAttachmentError(code, "URL attachment содержит некорректный адрес.", { target });

@@ -20,7 +20,7 @@ import { checksumText, serializeJson } from "../storage/atomic-json.ts";
 import { getProjectColor, rememberProject, syncProjectAppearance } from "./project-links.ts";
 import { collectAffectedTasks, resolveTaskProjects } from "./project-resolutions.ts";
 
-export const LEGACY_RECONCILIATION_VERSION = 1;
+const LEGACY_RECONCILIATION_VERSION = 1;
 
 type Catalog = Map<string, ProjectCatalogEntry>;
 
@@ -48,7 +48,7 @@ export interface LegacyReconciliationResult {
   plan: ReconciliationPlan;
 }
 
-export class LegacyTaskReconciliationError extends CodedError {
+class LegacyTaskReconciliationError extends CodedError {
   static override readonly statusCode = 422;
 }
 

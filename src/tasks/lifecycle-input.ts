@@ -9,7 +9,7 @@ export const OPERATION_TYPES = {
   SET_CARD_KIND: "set_card_kind",
   DELETE_ARCHIVED_WORKSPACE: "delete_archived_workspace",
 } as const;
-export const RESOLUTION_ACTIONS = { KEEP: "keep", UNLINK: "unlink", REPLACE: "replace" } as const;
+const RESOLUTION_ACTIONS = { KEEP: "keep", UNLINK: "unlink", REPLACE: "replace" } as const;
 
 export class ProjectLifecycleError extends CodedError {
   static override readonly statusCode = 400;
@@ -53,7 +53,7 @@ export function readApplyRequest(body: unknown): Omit<LifecycleApplyRequest, "re
 }
 
 /** The order of the members counts: the operation is part of the preview token. */
-export function normalizeOperation(raw: unknown): LifecycleOperation {
+function normalizeOperation(raw: unknown): LifecycleOperation {
   assertRecord(raw, "PROJECT_LIFECYCLE_OPERATION_INVALID", "operation");
   const type = requireText(raw.type, "operation.type");
   const fieldForbidden = "PROJECT_LIFECYCLE_OPERATION_FIELD_FORBIDDEN";

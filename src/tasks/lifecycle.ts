@@ -113,7 +113,7 @@ export type ProjectLifecycleService = ReturnType<typeof createProjectLifecycleSe
 
 export const defaultProjectLifecycleService = createProjectLifecycleService();
 
-export function buildLifecyclePreview(
+function buildLifecyclePreview(
   config: DashboardConfig,
   state: TaskState,
   configChecksum: string,
@@ -164,7 +164,7 @@ export function collectCatalogDelta(currentConfig: DashboardConfig, nextConfig: 
 }
 
 /** Ties an apply to the data that its preview was made from. It is no secret: whoever has the data can compute it. */
-export function createPreviewToken(payload: object): string {
+function createPreviewToken(payload: object): string {
   return checksumText(serializeJson(payload));
 }
 

@@ -53,7 +53,7 @@ export function getProjectColor({ projectAppearance }: Appearances, projectId: s
 }
 
 /** The colour that a project has until the user chooses one: the same on every computer. */
-export function getDeterministicProjectColor(projectId: string | null | undefined): ProjectColor {
+function getDeterministicProjectColor(projectId: string | null | undefined): ProjectColor {
   // 32-bit FNV-1a.
   let hash = 2166136261;
   for (const character of projectId ?? "") hash = Math.imul(hash ^ character.charCodeAt(0), 16777619);

@@ -98,7 +98,7 @@ export function createTasksRouter({
 
 export const tasksRouter = createTasksRouter();
 
-export function sendTaskApiError(response: Response, error: unknown): void {
+function sendTaskApiError(response: Response, error: unknown): void {
   const { statusCode, message, details } = (error ?? {}) as Record<string, unknown>;
   const status = Number.isInteger(statusCode) ? (statusCode as number) : 500;
   if (status === 500 || !EXPECTED_ERRORS.some((kind) => error instanceof kind)) console.error(error);

@@ -27,8 +27,8 @@ import { copyState, createStoredPairReader, type StoredPair } from "./stored-pai
 import { changeTasks, type StoreMutationOptions, type StoreMutationResult } from "./task-change.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
-export const DEFAULT_DATA_FOLDER = DATA_FOLDER;
-export const TASKS_FILE_NAME = "tasks.json";
+const DEFAULT_DATA_FOLDER = DATA_FOLDER;
+const TASKS_FILE_NAME = "tasks.json";
 
 export interface TasksStoreOptions {
   dataFolder?: string;

@@ -57,7 +57,7 @@ function selectLine(view: EditorView, pos: number): boolean {
   return true;
 }
 
-export function copySelected({ doc, selection, tr }: EditorState): Slice {
+function copySelected({ doc, selection, tr }: EditorState): Slice {
   const { $from, $to } = selectText(tr).selection;
   const areWholeLines = $from.parentOffset === 0 && $to.pos === $to.end();
   if (!areWholeLines || selection.$from.sameParent(selection.$to)) return selection.content();
@@ -65,7 +65,7 @@ export function copySelected({ doc, selection, tr }: EditorState): Slice {
 }
 
 /** Puts a piece in the place of the selection: whole lines between others, and into a list as its items. */
-export function insertSlice(tr: Transaction, slice: Slice): Transaction {
+function insertSlice(tr: Transaction, slice: Slice): Transaction {
   const lines: Node[] = [];
   slice.content.descendants((node) => {
     if (node.isTextblock) lines.push(node);

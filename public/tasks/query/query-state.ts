@@ -12,7 +12,7 @@ export interface QueryState {
   sort: BoardSort;
 }
 
-export const PROJECT_PRESENCE = ["linked", "unlinked"] as const;
+const PROJECT_PRESENCE = ["linked", "unlinked"] as const;
 export const ATTENTION_FILTERS = ["today", "overdue"] as const;
 const FILTER_NAMES = ["statusIds", "priorities", "projectIds", "projectPresence", "datePresence", "attention"] as const;
 export type FilterName = (typeof FILTER_NAMES)[number];

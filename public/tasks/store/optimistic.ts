@@ -45,7 +45,7 @@ export function updateOptimisticRestore(draft: TaskSnapshot, taskId: string): vo
   placeTask(task, target, getEndRank(draft, target.id, taskId), now());
 }
 
-export function getRestoreTarget(task: TaskRecord, snapshot: TaskSnapshot): StatusRecord | null {
+function getRestoreTarget(task: TaskRecord, snapshot: TaskSnapshot): StatusRecord | null {
   return findRestoreTarget(snapshot, task) ?? getWorkingStatuses(snapshot)[0] ?? null;
 }
 

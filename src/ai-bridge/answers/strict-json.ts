@@ -19,7 +19,7 @@ export interface StrictJsonResult {
 }
 
 /** What is wrong with the text of an answer; what is wrong with its contents are issues, not errors. */
-export class AnswerTextError extends CodedError {
+class AnswerTextError extends CodedError {
   static override readonly statusCode = 400;
 }
 

@@ -1,7 +1,7 @@
 import { CodedError } from "../../../model/coded-error.ts";
 
 /** What the stored data or the size of a context stand against. */
-export class AiBridgeContextError extends CodedError {
+class AiBridgeContextError extends CodedError {
   static override readonly statusCode = 422;
 }
 

@@ -17,7 +17,7 @@ import { type RequestRules, readIdentifiers, readRequest, refuseOtherMembers } f
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];
 const OPTIONS = Object.keys(CONTEXT_OPTION_DEFAULTS.cards) as (keyof ContextOptions)[];
 
-export class AiBridgeValidationError extends CodedError {
+class AiBridgeValidationError extends CodedError {
   static override readonly statusCode = 422;
 }
 

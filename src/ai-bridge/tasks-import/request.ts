@@ -4,7 +4,7 @@ import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject } from "../../../model/json.ts";
 import { findOtherMembers } from "../request-walk.ts";
 
-export class AiBridgeTaskImportError extends CodedError {
+class AiBridgeTaskImportError extends CodedError {
   static override readonly statusCode = 400;
 }
 
