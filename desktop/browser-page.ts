@@ -40,7 +40,7 @@ const OPEN_OUTSIDE = `{
   };
   const follow = (event) => {
     const link = event.button < 2 && !event.defaultPrevented && event.target.closest?.("a[href]");
-    const outside = link && findOutside(link.href);
+    const outside = link && !link.isContentEditable && findOutside(link.href);
     if (!outside) return;
     event.preventDefault();
     openOutside(outside);
