@@ -117,8 +117,9 @@ test("the longest names don't widen the page, and are told in full by their tool
     { appTitle: title, workspaces: [{ title, blocks }, { title, archived: true }, { title: "Дом" }] },
     { viewport: { width: 1024, height: 700 } },
   );
+  // The page keeps a place for its scroll bar free, which the width of the window includes.
   const freeWidth = () =>
-    page.evaluate(() => document.documentElement.clientWidth - document.documentElement.scrollWidth);
+    page.evaluate(() => document.documentElement.offsetWidth - document.documentElement.scrollWidth);
   await page.getByRole("button", { name: "Открыть workspace: Дом" }).click();
   await page.getByRole("button", { name: "Открыть workspace: Название" }).click();
   await page.getByText("Workspace: Название").waitFor();
