@@ -151,8 +151,9 @@ export function createRuntime(around: RuntimeSurroundings) {
         around.showPanel({
           kind: "starting",
           title: "Повторяем проверку Quillet",
-          message:
-            "Health API временно недоступен. Обычный интерфейс остаётся заблокированным до получения актуального ответа.",
+          message: isAnswered(error)
+            ? "Данные пока не читаются. Обычный интерфейс остаётся заблокированным, пока они не будут в порядке."
+            : "Health API временно недоступен. Обычный интерфейс остаётся заблокированным до получения актуального ответа.",
         });
       }
     }
@@ -163,7 +164,7 @@ export function createRuntime(around: RuntimeSurroundings) {
     showFailure(error, {
       title: "Не удалось проверить состояние Quillet",
       message: getErrorMessage(error, "Health API недоступен. Обычный интерфейс не запущен для защиты данных."),
-      isDataFault: isPlainObject(error) && Number(error.status) > 0,
+      isDataFault: isAnswered(error),
     });
   }
 
@@ -332,4 +333,9 @@ export function createRuntime(around: RuntimeSurroundings) {
     normalizeCapabilities,
     getState,
   };
+}
+
+/** The server is there: what it refuses to give are the data. */
+function isAnswered(error: unknown): boolean {
+  return isPlainObject(error) && Number(error.status) > 0;
 }
