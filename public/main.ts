@@ -1,4 +1,9 @@
-/** The page's start. What its parts offer is published here on global objects, for whoever works in the console. */
+/**
+ * The page's start. What its parts offer is published here on global objects, for whoever works in the console. Some
+ * members exist for that alone, and no other part of the page reads them: `filters`, `dialogs`, `dropdown`,
+ * `openTaskFromDashboard`, `openCreateFromDashboard`, `closeBoard` and `isBoardOpen` of the tasks; `api`, `onboarding`,
+ * `close`, `isOpen`, `suspend`, `loadOverview` and `returnToOverview` of the AI bridge; `close` of the recovery center.
+ */
 
 import { AiBridgeApiError } from "./ai-bridge/api-error.ts";
 import * as cardNotes from "./dashboard/notes/card-notes.ts";
