@@ -10,6 +10,7 @@ import {
   CONFIG_TRANSACTION_VERSION,
   COORDINATED_PHASES,
   COORDINATED_TRANSACTION_VERSION,
+  type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
@@ -72,11 +73,42 @@ export function classifyTargetState(file: string, copies: TransactionCopies): Tr
   if (text === null) return { state: "missing", text, checksum: null };
   const checksum = checksumText(text);
   if (!isJson(text)) return { state: "invalid", text, checksum };
-  const isPrevious = checksum === copies.previous.checksum;
-  const isNext = checksum === copies.next.checksum;
-  if (isPrevious && isNext) return { state: "previous_and_next", text, checksum };
-  if (isNext) return { state: "next", text, checksum };
-  return { state: isPrevious ? "previous" : "unknown", text, checksum };
+  const holdsPrevious = checksum === copies.previous.checksum;
+  const holdsNext = checksum === copies.next.checksum;
+  if (holdsPrevious && holdsNext) return { state: "previous_and_next", text, checksum };
+  if (holdsNext) return { state: "next", text, checksum };
+  return { state: holdsPrevious ? "previous" : "unknown", text, checksum };
+}
+
+export function isWhole(target: TransactionTargetState): target is WholeTargetState {
+  return target.state !== "missing" && target.state !== "invalid";
+}
+
+export function isNext(target: TransactionTargetState): boolean {
+  return target.state === "next" || target.state === "previous_and_next";
+}
+
+/** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
+export function mayBeConfirmed({ phase }: TransactionJournal): boolean {
+  return phase === "verified" || phase === "completed";
+}
+
+/** The phases that begin once every file of the change is in its place. */
+export function isAllWritten({ transactionVersion, phase }: TransactionJournal): boolean {
+  const first = transactionVersion === 1 ? "config_committed" : "tasks_committed";
+  return [first, "verified", "completed"].includes(phase);
+}
+
+/** Whether one of the two files holds the change, and the other may still wait for it. */
+export function mayBeHalfDone(
+  journal: CoordinatedTransactionJournal,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): boolean {
+  const changesBoth = Object.values(journal.targets).every(({ previous, next }) => previous.checksum !== next.checksum);
+  const isOneNew = (config.state === "next") !== (tasks.state === "next");
+  const isOtherEdited = config.state === "unknown" || tasks.state === "unknown";
+  return changesBoth && isOneNew && !(isOtherEdited && isAllWritten(journal));
 }
 
 function validateTransactionJournal(journal: unknown, transactionFolder: string): TransactionJournal {

@@ -7,11 +7,15 @@ import {
   classifyTargetState,
   createTransactionRecoveryError,
   hasAllCopies,
+  isAllWritten,
+  isNext,
+  isWhole,
+  mayBeConfirmed,
+  mayBeHalfDone,
   readTransactionFile,
   readTransactionJournal,
   TRANSACTION_RECOVERY_CODE,
   type TransactionTargetState,
-  type WholeTargetState,
 } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
@@ -263,17 +267,6 @@ function discardUselessJournalIfSafe(
   return `discarded_stale_${journal.phase}`;
 }
 
-function mayBeHalfDone(
-  journal: CoordinatedTransactionJournal,
-  config: TransactionTargetState,
-  tasks: TransactionTargetState,
-): boolean {
-  const changesBoth = Object.values(journal.targets).every(({ previous, next }) => previous.checksum !== next.checksum);
-  const isOneNew = (config.state === "next") !== (tasks.state === "next");
-  const isOtherEdited = config.state === "unknown" || tasks.state === "unknown";
-  return changesBoth && isOneNew && !(isOtherEdited && isAllWritten(journal));
-}
-
 /** Neither copy, nor the damaged file that a restore had set out to replace. */
 function isForeign(
   target: TransactionTargetState,
@@ -344,17 +337,6 @@ function enterPhase<Journal extends TransactionJournal>(
   leftover.journal = updateJournalPhase(leftover.transactionFolder, leftover.journal, phase, added);
 }
 
-/** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
-function mayBeConfirmed({ phase }: TransactionJournal): boolean {
-  return phase === "verified" || phase === "completed";
-}
-
-/** The phases that begin once every file of the change is in its place. */
-function isAllWritten({ transactionVersion, phase }: TransactionJournal): boolean {
-  const first = transactionVersion === 1 ? "config_committed" : "tasks_committed";
-  return [first, "verified", "completed"].includes(phase);
-}
-
 /** What the validator says against the pair; null when it passes. */
 function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts & { label: string }): string | null {
   try {
@@ -363,12 +345,4 @@ function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts &
   } catch (error) {
     return errorMessage(error);
   }
-}
-
-function isWhole(target: TransactionTargetState): target is WholeTargetState {
-  return target.state !== "missing" && target.state !== "invalid";
-}
-
-function isNext(target: TransactionTargetState): boolean {
-  return target.state === "next" || target.state === "previous_and_next";
 }
