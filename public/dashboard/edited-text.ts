@@ -63,9 +63,9 @@ async function saveText(edited: EditedText, seen: string, text: string): Promise
 
 /** A newer document has taken the place of the change: what was typed stands in its field once more. */
 function bringBack(edited: EditedText, seen: string, text: string): void {
-  const current = readCurrent(edited);
   returnEditor(createTextEditor(edited, text));
-  if (current === seen) return;
+  const current = dashboard.currentConfig && edited.read(dashboard.currentConfig);
+  if (current == null || current === seen) return;
   const { message } = new ChangedElsewhereError(current, current);
   showNotification({ type: "warning", title: "Не сохранено", message, duration: 0 });
 }

@@ -100,7 +100,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
 
   function adopt(answer: DashboardAnswer<DashboardConfig>, known = copies.currentConfig): void {
     const config = normalizeWorkspacesConfig(cloneJson(answer.body));
-    recogniseLinks(config, known);
+    recogniseLinks(config, [known, ...unconfirmed]);
     builtOn = answer.etag;
     unconfirmed = [];
     copies.lastAuthoritativeConfig = freeze(config);
@@ -142,7 +142,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
     const isUnchanged = isStoredCopy(stored.body, copies.lastAuthoritativeConfig);
     const earlier = unconfirmed.find((copy) => isStoredCopy(stored.body, copy));
     if (!isUnchanged && isStoredCopy(stored.body, sent)) {
-      confirm(stored, sent, own);
+      confirm(stored, sent, own); // it was made after all
     } else if (!isUnchanged && !earlier) {
       adopt(stored);
       refuseAll(createConflictError(error));

@@ -31,29 +31,36 @@ const TRAITS: ((link: LinkRecord, card: CardRecord) => unknown)[] = [
   ({ label }, card) => [card.id, label],
 ];
 
-/** Gives the links of a document that was just loaded the keys that they had in the one that is known here. */
-export function recogniseLinks(loaded: DashboardConfig, known: DashboardConfig | null): void {
-  const before = known ? linksOf(known) : [];
-  const taken = new Set<string>();
+/** Gives the links of a document that was just loaded the keys that they had in those that are known here. */
+export function recogniseLinks(loaded: DashboardConfig, known: (DashboardConfig | null)[]): void {
+  const before = new Map<string, PlacedLink>();
+  for (const placed of known.flatMap(linksOf)) {
+    const key = getLinkKey(placed.link);
+    if (!before.has(key)) before.set(key, placed);
+  }
   let unknown = linksOf(loaded);
   for (const trait of TRAITS) {
     if (unknown.length === 0) return;
     const keys = new Map<string, string[]>();
-    for (const { link, card } of before) {
-      const key = getLinkKey(link);
+    for (const [key, { link, card }] of before) {
       const name = JSON.stringify(trait(link, card));
-      if (!taken.has(key)) keys.set(name, [...(keys.get(name) ?? []), key]);
+      keys.set(name, [...(keys.get(name) ?? []), key]);
     }
     unknown = unknown.filter(({ link, card }) => {
       const key = keys.get(JSON.stringify(trait(link, card)))?.shift();
       if (key) setLinkKey(link, key);
-      if (key) taken.add(key);
-      return !key;
+      return !(key && before.delete(key));
     });
   }
   for (const { link } of unknown) setLinkKey(link, createLinkKey());
 }
 
-function linksOf({ workspaces }: DashboardConfig): { link: LinkRecord; card: CardRecord }[] {
-  return workspaces.flatMap(({ blocks }) => blocks.flatMap((card) => card.links.map((link) => ({ link, card }))));
+interface PlacedLink {
+  link: LinkRecord;
+  card: CardRecord;
+}
+
+function linksOf(config: DashboardConfig | null): PlacedLink[] {
+  const cards = config?.workspaces.flatMap(({ blocks }) => blocks) ?? [];
+  return cards.flatMap((card) => card.links.map((link) => ({ link, card })));
 }

@@ -1,4 +1,4 @@
-import type { LinkRecord } from "../../../model/dashboard.ts";
+import type { DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
 import { assertAsSeen, ChangedElsewhereError } from "../as-seen.ts";
 import { demand, findCard, findLink } from "../document.ts";
 import { closeEditor, closeOrContinue, openEditor } from "../editors.ts";
@@ -6,7 +6,7 @@ import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 import { createLinkFormPanel } from "./link-form.ts";
-import { createLinkKey, setLinkKey } from "./link-keys.ts";
+import { createLinkKey, getLinkKey, setLinkKey } from "./link-keys.ts";
 
 /** Opens the form for a new link at the end of the card's list. */
 export function openAddLinkForm(cardId: string): void {
@@ -16,11 +16,9 @@ export function openAddLinkForm(cardId: string): void {
     mode: "add",
     initialLink: { label: "", type: "url", value: "" },
     async onSave(link) {
-      await saveAndRender(
-        "Ссылка добавлена",
-        (draft) => void demand(findCard(cardId, draft)).links.push(setLinkKey({ ...link }, linkKey)),
-        { undoOnFailure: true },
-      );
+      await saveAndRender("Ссылка добавлена", (draft) => putLink(draft, cardId, setLinkKey({ ...link }, linkKey)), {
+        undoOnFailure: true,
+      });
       close();
       dashboard.scrollAfterRender = { linkKey };
       render();
@@ -34,6 +32,13 @@ export function openAddLinkForm(cardId: string): void {
   });
   dashboard.scrollAfterRender = { cardId };
   openEditor({ kind: "newLink", ownerId: cardId, element }, firstField);
+}
+
+/** An earlier try may have been stored although its answer was lost, and be here by now. */
+function putLink(draft: DashboardConfig, cardId: string, link: LinkRecord): void {
+  const earlier = findLink(getLinkKey(link), draft);
+  if (earlier) earlier.card.links[earlier.index] = link;
+  else demand(findCard(cardId, draft)).links.push(link);
 }
 
 /** Opens the form under a link's row, or closes it when it stands there already. */
