@@ -1,6 +1,6 @@
 import { showConfirmDialog } from "../ui/confirm-dialog.ts";
 import { showStatus } from "../ui/status-line.ts";
-import { closeAllEditors, hasTypedText } from "./editors.ts";
+import { closeAllEditors, continueTyping, hasTypedText } from "./editors.ts";
 import { render } from "./render.ts";
 import { saveQueue } from "./saving.ts";
 import { dashboard } from "./state.ts";
@@ -47,8 +47,8 @@ export async function cancelEditMode(): Promise<void> {
   document.getElementById("editModeToggle")?.focus(); // the pressed button is gone
 }
 
-function askToLeave(): Promise<boolean> {
-  return showConfirmDialog({
+async function askToLeave(): Promise<boolean> {
+  const isConfirmed = await showConfirmDialog({
     title: "Выйти без сохранения?",
     message: "Незавершённые изменения в открытых полях и формах не применятся.",
     details: "Изменения, которые уже были сохранены отдельными кнопками, останутся.",
@@ -56,4 +56,6 @@ function askToLeave(): Promise<boolean> {
     cancelLabel: "Продолжить правку",
     tone: "danger",
   });
+  if (!isConfirmed) continueTyping();
+  return isConfirmed;
 }

@@ -5,26 +5,26 @@
  */
 
 import { showNotification } from "../ui/notifications.ts";
-import { findCardPlace, findLink, getAvailableWorkspaces } from "./document.ts";
+import { findCardPlace, findLink, getActiveWorkspace, getAvailableWorkspaces } from "./document.ts";
 import { render } from "./render.ts";
 import { dashboard } from "./state.ts";
 
 interface EditorKind {
-  /** Whether what it belongs to can still be shown. */
-  isThere(ownerId: string): boolean;
+  /** The workspace that shows it. */
+  findPlace(ownerId: string): string | undefined;
   /** Stands above the typed text when there is no place left for it. */
   lost: string;
 }
 
 const KINDS = {
-  appTitle: { isThere: () => true, lost: "Название не сохранено" },
-  cardTitle: { isThere: isCardOpen, lost: "Название не сохранено" },
-  cardIcon: { isThere: isCardOpen, lost: "Иконка не сохранена" },
-  newLink: { isThere: isCardOpen, lost: "Ссылка не сохранена" },
-  link: { isThere: isLinkOpen, lost: "Ссылка не сохранена" },
-  linkDeletion: { isThere: isLinkOpen, lost: "Ссылка не удалена" },
-  newWorkspace: { isThere: () => true, lost: "Workspace не сохранён" },
-  workspace: { isThere: isWorkspaceOpen, lost: "Workspace не сохранён" },
+  appTitle: { findPlace: findShownWorkspace, lost: "Название не сохранено" },
+  cardTitle: { findPlace: findWorkspaceOfCard, lost: "Название не сохранено" },
+  cardIcon: { findPlace: findWorkspaceOfCard, lost: "Иконка не сохранена" },
+  newLink: { findPlace: findWorkspaceOfCard, lost: "Ссылка не сохранена" },
+  link: { findPlace: findWorkspaceOfLink, lost: "Ссылка не сохранена" },
+  linkDeletion: { findPlace: findWorkspaceOfLink, lost: "Ссылка не удалена" },
+  newWorkspace: { findPlace: findShownWorkspace, lost: "Workspace не сохранён" },
+  workspace: { findPlace: (workspaceId) => workspaceId, lost: "Workspace не сохранён" },
 } satisfies Record<string, EditorKind>;
 
 export interface Editor {
@@ -65,7 +65,7 @@ export function closeOrContinue(kind: Editor["kind"], ownerId: string): boolean 
 /** Brings back what was closed too early: its save was refused. Whoever types elsewhere keeps the focus. */
 export function returnEditor(editor: Editor): void {
   const { kind, ownerId, element } = editor;
-  if (!dashboard.isEditMode || findEditor(kind, ownerId) || !KINDS[kind].isThere(ownerId)) {
+  if (!dashboard.isEditMode || findEditor(kind, ownerId) || !isThere(editor)) {
     tellLost(editor);
     return;
   }
@@ -100,7 +100,7 @@ export function closeAllEditors(): void {
 
 /** Closes what belongs to a thing that is gone or archived; what was typed there is at least told. */
 export function closeLostEditors(): void {
-  const lost = editors.filter(({ kind, ownerId }) => !KINDS[kind].isThere(ownerId));
+  const lost = editors.filter((editor) => !isThere(editor));
   editors = editors.filter((editor) => !lost.includes(editor));
   for (const editor of lost) if (isTouched(editor.element)) tellLost(editor);
 }
@@ -120,6 +120,15 @@ export function describeEditors(ownerIds: string[]): string {
 /** True while something is typed that only this page knows. */
 export function hasTypedText(): boolean {
   return editors.some(({ element }) => isTouched(element));
+}
+
+/** Leads to what was typed last, in whichever workspace that is. */
+export function continueTyping(): void {
+  const editor = editors.findLast(({ element }) => isTouched(element));
+  if (!editor) return;
+  dashboard.shownWorkspaceId = KINDS[editor.kind].findPlace(editor.ownerId) ?? null;
+  render();
+  findField(editor.element)?.focus();
 }
 
 function tellLost({ kind, element }: Editor): void {
@@ -142,14 +151,20 @@ function fieldsIn(element: HTMLElement): HTMLInputElement[] {
   return element instanceof HTMLInputElement ? [element] : [...element.querySelectorAll("input")];
 }
 
-function isWorkspaceOpen(workspaceId: string | undefined): boolean {
-  return getAvailableWorkspaces().some(({ id }) => id === workspaceId);
+/** Not when it has been deleted, or its workspace archived. */
+function isThere({ kind, ownerId }: Editor): boolean {
+  const place = KINDS[kind].findPlace(ownerId);
+  return getAvailableWorkspaces().some(({ id }) => id === place);
 }
 
-function isCardOpen(cardId: string | undefined): boolean {
-  return cardId !== undefined && isWorkspaceOpen(findCardPlace(cardId)?.workspace.id);
+function findShownWorkspace(): string | undefined {
+  return getActiveWorkspace()?.id;
 }
 
-function isLinkOpen(linkKey: string): boolean {
-  return isCardOpen(findLink(linkKey)?.card.id);
+function findWorkspaceOfCard(cardId: string): string | undefined {
+  return findCardPlace(cardId)?.workspace.id;
+}
+
+function findWorkspaceOfLink(linkKey: string): string | undefined {
+  return findWorkspaceOfCard(findLink(linkKey)?.card.id ?? "");
 }

@@ -52,6 +52,7 @@ test("a half-filled form follows its card and its link through everything but th
       await page.getByText("Конфиг и задачи обновлены").waitFor();
     },
     "edit mode is not left after all": async () => {
+      await button("Открыть workspace: Дом").click();
       await page.click("#editModeToggle");
       await button("Продолжить правку").click();
     },
