@@ -96,5 +96,6 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
 export const ADD_WORKSPACE_LABEL = "Добавить workspace";
 
 function focusAddButton(): void {
+  if (document.activeElement instanceof HTMLInputElement) return; // the user types elsewhere by now
   document.querySelector<HTMLElement>(`[aria-label="${ADD_WORKSPACE_LABEL}"]`)?.focus();
 }

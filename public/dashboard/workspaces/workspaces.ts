@@ -7,7 +7,7 @@ import { showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { assertAsSeen } from "../as-seen.ts";
 import { demand, findWorkspace, getActiveWorkspace, workspaceContainsProjectCards } from "../document.ts";
-import { closeEditor, closeUntouchedEditors } from "../editors.ts";
+import { closeEditor, closeUntouchedEditors, findEditor } from "../editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
 import { type SaveOptions, saveAndRender } from "../saving.ts";
@@ -51,8 +51,10 @@ export async function createWorkspace(title: string, icon: string): Promise<void
     draft.workspaces.push(workspace);
     draft.activeWorkspaceId = workspace.id;
   });
-  // Only now: until its cards have their identifiers, nothing could be changed there.
-  dashboard.shownWorkspaceId = workspace.id;
+  // Only now: until its cards have their identifiers, nothing could be changed there. Who types elsewhere stays there.
+  const focused = document.activeElement;
+  const isTyping = focused instanceof HTMLInputElement && !findEditor("newWorkspace", "")?.contains(focused);
+  if (!isTyping) dashboard.shownWorkspaceId = workspace.id;
   closeEditor("newWorkspace", "");
   render();
 }
