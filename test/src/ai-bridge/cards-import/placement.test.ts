@@ -214,10 +214,24 @@ const cases: Record<string, Case> = {
       2: [],
     },
   },
-  "a link that is put on a new card too stays on its own": {
-    before: { 1: [["А", `${DOCUMENT}?id=1`]] },
-    answer: [create([link("А", DOCUMENT)])],
-    after: { 1: [["А", `${DOCUMENT}?id=1`]], 3: [["А", `${DOCUMENT}?id=1`]] },
+  "a link that is put on a new card too stays on its own, also under another title": {
+    before: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Смета", `${DOCUMENT}?id=2`],
+      ],
+    },
+    answer: [create([link("А", DOCUMENT), link("Смета кухни", DOCUMENT)])],
+    after: {
+      1: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Смета", `${DOCUMENT}?id=2`],
+      ],
+      3: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Смета кухни", `${DOCUMENT}?id=2`],
+      ],
+    },
   },
   "a card that is updated in another place stays as it is": {
     before: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 3: [] },
