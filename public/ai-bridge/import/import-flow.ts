@@ -16,10 +16,10 @@ import { createAnswerCard } from "./answer-card.ts";
 import { readAnswerFile } from "./answer-file.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
+import { type KnownAnswer, knowAnswer } from "./known-answer.ts";
 import { describeOutcome, type Outcome } from "./outcome.ts";
 import { isPreviewForgotten } from "./preview-end.ts";
 import { createPreviewView, type PreviewView } from "./preview-view.ts";
-import { isSameAnswer } from "./same-answer.ts";
 import { createStatusPlace } from "./status-place.ts";
 
 /** Nothing can be changed any more: only a new beginning leads on. */
@@ -48,9 +48,9 @@ export function createImportFlow<Preview, Result>(
   let checked: CheckedAnswer<Preview> | null = null;
   let outcome: Outcome<Result> | null = null;
   /** The answer that the user's decisions are about. They live as long as it does, whatever becomes of its checks. */
-  let decidedText: string | null = null;
+  let decided: KnownAnswer | null = null;
   /** The answer that the error is about, if it is about one. */
-  let faultyText: string | null = null;
+  let faulty: KnownAnswer | null = null;
   /** Tells the newest file from those before it. */
   let files = 0;
 
@@ -90,7 +90,7 @@ export function createImportFlow<Preview, Result>(
 
   async function check(): Promise<void> {
     const text = answer.getText();
-    const decidedOn = decidedText !== null && isSameAnswer(text, decidedText) ? decidedText : null;
+    const decidedOn = decided?.follow(text) ? decided.text : null;
     tours.beginOperation("import-preview");
     await adopt(text, (signal) => kind.check(text, decidedOn, signal), kind.keepsPreviewOnFailure);
   }
@@ -109,7 +109,7 @@ export function createImportFlow<Preview, Result>(
     keepsPreviewOnFailure: boolean,
   ): Promise<void> {
     const { generation, signal } = request.begin();
-    faultyText = null;
+    faulty = null;
     checked?.view.lastCheck?.reset();
     show("validating");
     const found = await send(signal).catch((failure: AiBridgeApiError) => failure);
@@ -117,13 +117,13 @@ export function createImportFlow<Preview, Result>(
     if (found instanceof Error) {
       if (!keepsPreviewOnFailure) checked = null;
       fail(found);
-      faultyText = text;
+      faulty = knowAnswer(text);
       return;
     }
     const restorePlace = checked && keepPlace(checked.view.element);
     const view = createPreviewView(kind, found, { onChange: draw, onApply: () => void apply() });
     checked = { preview: found, text, view };
-    decidedText = text;
+    decided = knowAnswer(text);
     show(view.facts.status);
     restorePlace?.(view.element);
     statusPlace.element.scrollIntoView({ block: "start" });
@@ -173,7 +173,8 @@ export function createImportFlow<Preview, Result>(
     request.cancel();
     checked?.view.lastCheck?.reset();
     // What was wrong with the answer stays in view while it is mended, and goes with the answer.
-    const isMended = faultyText !== null && isSameAnswer(answer.getText(), faultyText);
+    const isMended = faulty?.follow(answer.getText());
+    decided?.follow(answer.getText());
     if (checked) show("stale");
     else if (isMended) show(status, error);
     else show("idle");
@@ -193,7 +194,7 @@ export function createImportFlow<Preview, Result>(
       return;
     }
     answer.setText(read.text);
-    faultyText = null;
+    faulty = null;
     outdate();
   }
 
@@ -201,7 +202,7 @@ export function createImportFlow<Preview, Result>(
     if (status === "applying") return false;
     files += 1;
     answer.setText("");
-    decidedText = null;
+    decided = null;
     kind.reset();
     startNewCheck();
     answer.focus();

@@ -318,7 +318,7 @@ test("places of cards outlive an edit elsewhere and a lost reply, a consent only
 
 test("after a result has expired or was forgotten the answer is checked again, without what was left out", async (context) => {
   const { page, errors, answer, button, hear, readTitles } = await openImport(context, "tasks");
-  const text = answerTasks("Звонок", "Лишняя");
+  const text = answerTasks("Звонок", "Лишняя", "Отчёт");
   const applyInVain = async (error: object) => {
     await page.getByLabel("Я просмотрел список").check();
     await page.route(APPLY, (route) => route.fulfill({ status: 409, json: { ok: false, error } }), { times: 1 });
@@ -340,11 +340,12 @@ test("after a result has expired or was forgotten the answer is checked again, w
   assert.equal(await answer.inputValue(), text);
   await page.keyboard.press("Enter"); // the focus stands on the way on
   await hear("Ответ проверен");
-  await answer.fill(answerTasks("Звонки", "Лишняя"));
+  await answer.fill(answerTasks("Звонки", "Лишняя", "Отчёт"));
+  await answer.fill(answerTasks("Звонки", "Лишняя", "Отчёты"));
   await button("Проверить ответ ещё раз").click();
   await page.locator(".item .row-title").getByText("Звонки").waitFor();
   await page.getByLabel("Я просмотрел список").check();
   await button("Импортировать задачи").click();
   await hear("Задачи импортированы");
-  assert.deepEqual(await readTitles(), ["Звонки"]);
+  assert.deepEqual(await readTitles(), ["Звонки", "Отчёты"]);
 });
