@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { openBoard } from "./board.ts";
 
 const field = (page: Page, name: string) => page.locator(`[data-task-details-field=${name}]`).first();
@@ -180,6 +180,20 @@ test("what is typed survives other tabs, a failed load and the end of its task",
   await page.waitForSelector(".tasks-details-panel", { state: "detached" });
   assert.equal((await readTasks()).tasks[0]?.description, "Ещё не сохранено");
 
+  // A save whose answer is lost, and the tasks with it, has arrived all the same.
+  await openTask(page, "Мой отчёт");
+  await field(page, "description").fill("Сохранено");
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  await page.route(`**/${task?.id}`, loseAnswer, { times: 1 });
+  await page.route("**/api/tasks/state", (route) => route.abort(), { times: 1 });
+  await act(page, "save");
+  await page.getByText("Ответ сервера потерян.").waitFor();
+  await act(page, "save");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+
   await openTask(page, "Мой отчёт");
   await field(page, "title").fill("Жаль потерять");
   await changeElsewhere("POST", `/${task?.id}/trash`);
@@ -190,7 +204,7 @@ test("what is typed survives other tabs, a failed load and the end of its task",
   await page.getByText("Task создан.").waitFor();
   assert.deepEqual(
     (await readTasks()).tasks.map(({ title, description }) => [title, description]),
-    [["Жаль потерять", "Ещё не сохранено"]],
+    [["Жаль потерять", "Сохранено"]],
   );
   errors.length = 0; // the refused changes and the load that never arrived
 });
@@ -229,6 +243,14 @@ test("nothing is given up or refused unseen", async (context) => {
   await page.getByText("Название Task не должно быть длиннее 200 символов.").waitFor();
   assert.equal(await field(page, "title").inputValue(), pasted);
   await field(page, "title").fill("Выпуск");
+
+  const path = "C:\\Отчёты\\ТЗ.docx";
+  await page.route("**/api/dialog/select", (route) => route.fulfill({ json: { status: "ok", path } }));
+  await act(page, "attachment-add-file");
+  await act(page, "save");
+  await page.getByText("Вложение «ТЗ.docx»: Указанный файл не найден.").waitFor();
+  assert.equal(await focused(page), "attachmentTarget");
+  await act(page, "attachment-remove");
 
   const long = "Ы".repeat(60_000);
   await field(page, "description").fill(long);
