@@ -55,7 +55,10 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     tours.leaveScreen();
     recoveryTours.startAgain();
     state.wizardStep = 1;
-    if (!isOutcomeUnknown(state)) dropResult();
+    if (!isOutcomeUnknown(state)) {
+      dropResult();
+      state.hasApplied = false;
+    }
     showScreen("recoveryScreen", { onEscape, onHide: leave, returnFocus: () => findReturnFocus(opener) });
     document.body.classList.add("recovery-screen-open");
     void loading.refresh({ preserveNotice: true }).then(() => keepFocus(null));
@@ -82,12 +85,13 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     state.notice = null;
   }
 
-  /** A button that was disabled meanwhile has lost the focus, or has gone: the next one follows the verdict. */
+  /** A button that was disabled meanwhile has lost the focus, or has gone: the next one follows the verdict, or tries again. */
   function keepFocus(button: HTMLElement | null): void {
     if (!view.isOpen() || document.activeElement !== document.body) return;
     button?.focus({ preventScroll: true });
     if (document.activeElement !== document.body) return;
-    root.querySelector<HTMLElement>('[data-onboarding-id="recovery-state-summary"]')?.focus({ preventScroll: true });
+    const next = '[data-onboarding-id="recovery-state-summary"], .page-column [data-recovery-action="refresh"]';
+    root.querySelector<HTMLElement>(next)?.focus({ preventScroll: true });
   }
 
   function close(): boolean {

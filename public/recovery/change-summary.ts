@@ -51,6 +51,10 @@ export function getPreviewChangeSummary(preview: RecoveryPreview): ChangeSummary
   return { added, removed, changed, total: added + removed + changed, hidesLosses };
 }
 
+/** Sound settings beside damaged tasks are kept as the newest copy when an older pair takes their place. */
+export const leavesSettingsCopy = ({ currentState: { config, tasks } }: RecoveryPreview): boolean =>
+  config.status === "ready" && tasks.status !== "ready";
+
 export function formatRemoved({ removed, hidesLosses }: ChangeSummary): string {
   if (!hidesLosses) return String(removed);
   return removed > 0 ? `не меньше ${removed}` : "неизвестно сколько";

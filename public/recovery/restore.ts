@@ -3,6 +3,7 @@ import type { Runtime } from "../runtime/runtime.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
 import { type Notification, showNotification } from "../ui/notifications.ts";
+import { leavesSettingsCopy } from "./change-summary.ts";
 import type { Loading } from "./loading.ts";
 import {
   CHECKING,
@@ -43,22 +44,22 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
       return;
     }
     tours.stopStarting();
-    Object.assign(state, { applying: true, notice: null, success: null });
+    Object.assign(state, { applying: true, hasApplied: true, notice: null, success: null });
     view.render();
     const [answer] = await Promise.allSettled([api.applyRecovery(preview.source.id, preview.previewToken)]);
-    if (answer.status === "fulfilled") await confirm(answer.value);
+    if (answer.status === "fulfilled") await confirm(answer.value, leavesSettingsCopy(preview));
     else await tellFailure(answer.reason);
   }
 
   /** The restore is done once the normal screens have read what it has written. */
-  async function confirm(result: RecoveryApplyResult): Promise<void> {
+  async function confirm(result: RecoveryApplyResult, hasSettingsCopy: boolean): Promise<void> {
     dropPreview(state);
     const success = createAppliedSuccessState(result);
     state.success = success;
     try {
       await runtime.handleRecoveryApplyResult(result);
       success.authoritativeReloadComplete = true;
-      notify(describeSuccess(result));
+      notify(describeSuccess(result, hasSettingsCopy));
     } catch (error) {
       success.frontendReloadError = getErrorMessage(error, "Не удалось обновить интерфейс из актуального состояния.");
       notify({
@@ -160,7 +161,16 @@ function createAppliedSuccessState(result: RecoveryApplyResult): AppliedRestore 
   };
 }
 
-function describeSuccess({ restoreMode, protection }: RecoveryApplyResult): Notification {
+function describeSuccess({ restoreMode, protection }: RecoveryApplyResult, hasSettingsCopy: boolean): Notification {
+  if (hasSettingsCopy) {
+    return {
+      type: "success",
+      title: "Восстановление завершено и проверено",
+      message:
+        "Прежнее состояние сохранено для диагностики. Настройки, какими они были, стоят первыми в списке резервных копий.",
+      duration: 0,
+    };
+  }
   const isReconciled = restoreMode === "legacy_config_reconciled";
   return {
     type: "success",

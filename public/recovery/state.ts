@@ -57,6 +57,8 @@ export interface RecoveryState {
   previewError: Error | null;
   /** A restore, or the reload that follows it, is under way. */
   applying: boolean;
+  /** A restore has been sent since the center was opened: the data may no longer be those from before. */
+  hasApplied: boolean;
   wizardStep: 1 | 2 | 3;
   selectedSourceId: string | null;
   visibleLimit: number;
@@ -80,6 +82,7 @@ export function createInitialState(): RecoveryState {
     previewLoading: false,
     previewError: null,
     applying: false,
+    hasApplied: false,
     wizardStep: 1,
     selectedSourceId: null,
     visibleLimit: PAGE_SIZE,

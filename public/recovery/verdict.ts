@@ -28,8 +28,9 @@ export function getRecoveryStatePresentation(state: RecoveryState): DataStateTex
   if (isInRecovery(state)) return describeRecovery(state);
   if (state.overview && hasProblem(state.overview))
     return isSoundAgain(state) ? { ...PROBLEM, nextStep: RESTART } : PROBLEM;
-  if (state.catalogError || !hasCapability(state, "recoveryCatalog")) return WITHOUT_CATALOG;
-  return { ...HEALTHY, nextStep: getHealthyNextStep(state) };
+  const isWithoutCatalog = state.catalogError || !hasCapability(state, "recoveryCatalog");
+  const verdict = isWithoutCatalog ? WITHOUT_CATALOG : { ...HEALTHY, nextStep: getHealthyNextStep(state) };
+  return state.hasApplied ? { ...verdict, dataState: "Эта проверка ничего не изменила." } : verdict;
 }
 
 const RUNNING: DataStateTexts = {

@@ -15,6 +15,7 @@ import {
   getPreviewChangeSummary,
   getPreviewSummaryLines,
   HIDDEN_LOSSES,
+  leavesSettingsCopy,
 } from "../change-summary.ts";
 import { createProtectionLine, createTechnicalDetails } from "../panels.ts";
 import { formatReason } from "../texts.ts";
@@ -69,6 +70,10 @@ function createQuestion(preview: RecoveryPreview, losesChange: boolean, footer: 
         createProtectionLine(
           "Перед заменой Quillet создаст защитную копию текущего состояния. Если защитить данные не удастся, восстановление не начнётся.",
         ),
+        leavesSettingsCopy(preview) &&
+          createProtectionLine(
+            "Нынешние настройки читаются и останутся отдельной копией: после восстановления их можно вернуть.",
+          ),
         createTechnicalDetails([
           ["Режим восстановления", mode],
           ["Тип источника", source.sourceType],

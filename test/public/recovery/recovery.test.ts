@@ -165,8 +165,14 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await page.keyboard.press("Space");
   await page.waitForTimeout(500); // until then no key answers
   await goOn(/Да, начать/);
-  await page.getByText("Прежнее состояние сохранено для диагностики.").waitFor(); // for a few seconds
-  await page.waitForSelector("#dashboardScreen:not([hidden])");
+  await page.getByRole("heading", { name: "Раньше" }).waitFor();
+
+  // The newest settings were sound, and have been kept.
+  await page.getByText("стоят первыми в списке резервных копий").waitFor();
+  await openSources(page);
+  await press(page, /^Проверить будущие изменения/);
+  await confirmRestore(page);
+  await page.getByRole("heading", { name: "Сейчас" }).waitFor();
 });
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
