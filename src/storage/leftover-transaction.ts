@@ -2,6 +2,7 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { checksumText, isJson, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
+import { disk } from "./disk.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -37,6 +38,30 @@ export interface WholeTargetState {
 
 export function createTransactionRecoveryError(message: string, details: unknown, cause?: unknown): CodedError {
   return new CodedError(TRANSACTION_RECOVERY_CODE, message, details, 500, cause);
+}
+
+/**
+ * The names of the transaction folders, in the order in which a start must settle them. A change that is over can't judge
+ * files that a later one has left half done: so it comes after those that may be unfinished, and the latest goes first.
+ */
+export function listLeftoverTransactions(transactionsFolder: string): string[] {
+  return disk
+    .list(transactionsFolder)
+    .filter((entry) => entry.isFolder)
+    .map(({ name }) => ({ name, rank: rankLeftover(path.join(transactionsFolder, name)) }))
+    .sort((a, b) => b.rank - a.rank || (a.name < b.name ? -1 : 1))
+    .map(({ name }) => name);
+}
+
+function rankLeftover(transactionFolder: string): number {
+  try {
+    const journal = readTransactionJournal(transactionFolder);
+    const isOver = isAllWritten(journal) || journal.phase === "rolled_back";
+    if (isOver) return Date.parse(journal.createdAt) || 0;
+  } catch {
+    // Its turn will tell what is wrong with it.
+  }
+  return Number.MAX_VALUE;
 }
 
 /** The journal of a transaction folder, refused unless it is one that this program could have written. */

@@ -10,6 +10,7 @@ import {
   isAllWritten,
   isNext,
   isWhole,
+  listLeftoverTransactions,
   mayBeConfirmed,
   mayBeHalfDone,
   readTransactionFile,
@@ -56,9 +57,7 @@ export function recoverIncompleteTransactions({
   if (!disk.stat(transactionsFolder)) return [];
   // A killed program can leave names that are not on the disk yet. They must last before anything builds on them.
   disk.flushFolder(dataFolder);
-  const folders = disk.list(transactionsFolder).filter((entry) => entry.isFolder);
-  const names = folders.map((entry) => entry.name).sort();
-  return names.map((transactionId) => {
+  return listLeftoverTransactions(transactionsFolder).map((transactionId) => {
     try {
       const result = recoverTransactionFolder(dataFolder, path.join(transactionsFolder, transactionId), validatePair);
       return { transactionId, result };
