@@ -119,6 +119,8 @@ function markDuplicates(copies: ListedCopy[]): ListedCopy[] {
 
 function compareSources(a: RecoverySourceDescriptor, b: RecoverySourceDescriptor): number {
   const newestFirst = Date.parse(b.createdAt ?? "1970") - Date.parse(a.createdAt ?? "1970");
-  if (newestFirst !== 0 || a.id === b.id) return newestFirst;
+  if (newestFirst !== 0) return newestFirst;
+  // The user's own copy of a snapshot bears the same identifier, and may be whole where the snapshot no longer is.
+  if (a.id === b.id) return Number(b.status.validity === "valid") - Number(a.status.validity === "valid");
   return a.id < b.id ? -1 : 1;
 }

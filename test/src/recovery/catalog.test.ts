@@ -174,6 +174,17 @@ test("a verdict is remembered only while the copy stays as it is", async (contex
   assert.equal(await judge(), "RECOVERY_SOURCE_CHECKSUM_MISMATCH");
 });
 
+test("the user's own copy of a snapshot can be restored where the snapshot itself is damaged", async () => {
+  writePair({ config, tasks });
+  const { directoryPath, manifest } = createUnifiedSnapshot({ dataFolder });
+  for (const { name } of disk.list(directoryPath)) {
+    writeTextAtomic(`/data/backups/перед ремонтом/${name}`, disk.read(path.join(directoryPath, name)));
+  }
+  writeTextAtomic(path.join(directoryPath, "tasks.json"), "{");
+  const { source } = await startRecovery().preview(`snapshot:${manifest.id}`);
+  assert.equal(source.status.validity, "valid");
+});
+
 test("no start reads an earlier copy, though the very first one is gone", (context) => {
   writePair({ config, tasks });
   for (let n = 0; n <= DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT; n += 1) {
