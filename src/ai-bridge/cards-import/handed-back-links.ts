@@ -50,8 +50,14 @@ export function findHandedBackLinks(
   const leaving = new Set<LinkRecord>();
   // Where a proposed link could be any of several, they stay: better one too many than an address lost.
   const unclear = new Set(sought.flatMap(({ link }) => (!found.has(link) && isShort(link) ? link.comparisonKey : [])));
+  const handedBack = [...found.values()];
+  const isUnclear = ({ shortUrl, title, stored }: OwnLink) =>
+    unclear.has(shortUrl) ||
+    handedBack.some(
+      (other) => other.shortUrl === shortUrl && other.title === title && other.stored.value !== stored.value,
+    );
   for (const own of [...ownLinks.values()].flat()) {
-    fates.set(own.stored, unclear.has(own.shortUrl) ? "waiting" : "dropped");
+    fates.set(own.stored, isUnclear(own) ? "waiting" : "dropped");
   }
   for (const { link, home, isTaken } of sought) {
     const own = found.get(link);

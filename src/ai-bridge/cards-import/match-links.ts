@@ -58,23 +58,27 @@ export function matchLinks(groups: SoughtLink[][], ownLinks: OwnLinks, { isListe
   const hasName = createNameRule(all, ownLinks);
   match(both(hasTitle, hasName), both(hasTitle, isAtHome), hasTitle, hasName);
   const isSought = ({ link }: SoughtLink) => !found.has(link) && isShort(link);
-  const isMissing = (own: OwnLink) => !used.has(own) && isListed(own);
+  const listFree = (link: ProposedLink, isOffered: (own: OwnLink) => boolean) =>
+    lookalikesOf(link).filter((own) => !used.has(own) && isOffered(own));
   const matchLikest = (isOffered: (own: OwnLink) => boolean) => {
-    const pairs = all.filter(isSought).flatMap(({ link }) => {
-      const offered = lookalikesOf(link).filter((own) => !used.has(own) && isOffered(own));
-      return offered.map((own) => ({ link, own }));
-    });
+    const pairs = all.filter(isSought).flatMap(({ link }) => listFree(link, isOffered).map((own) => ({ link, own })));
     for (const { link, own } of sortByLikeness(pairs)) take(link, own);
   };
-  matchLikest(isMissing);
+  /** Those with one title are all the same to an assistant: it can only mean the next one. */
+  const matchTwins = (isOffered: (own: OwnLink) => boolean) => {
+    for (const { link } of all.filter(isSought)) {
+      const [own, ...others] = listFree(link, isOffered);
+      if (others.every(({ title }) => title === own?.title)) take(link, own);
+    }
+  };
+  matchLikest(isListed);
   match(both(isAtHome, hasAddress), both(isAtHome, isShown));
-  // The only one that is missing has moved and got another title at once.
-  for (const { link } of all.filter(isSought)) {
-    const missing = lookalikesOf(link).filter((own) => !used.has(own) && isGivenUp(own, found));
-    if (missing.length === 1) take(link, missing[0]);
-  }
-  // It may also come from a card that stays as it is, if none is missing that it could be.
-  matchLikest(({ shortUrl }) => !ownLinks.get(shortUrl)?.some(isMissing));
+  matchTwins((own) => isGivenUp(own, found));
+  // It may also have been shown on a card that stays as it is, if none is missing that it could be.
+  const isShared = ({ linkRef, shortUrl }: OwnLink) =>
+    linkRef !== null && !ownLinks.get(shortUrl)?.some((own) => !used.has(own) && isListed(own));
+  matchLikest(isShared);
+  matchTwins(isShared);
   // The assistant may put a link on a second card too.
   for (const sought of all) {
     if (found.has(sought.link)) continue;

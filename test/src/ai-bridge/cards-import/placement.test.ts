@@ -233,6 +233,31 @@ const cases: Record<string, Case> = {
       ],
     },
   },
+  "links that are all the same to an assistant keep their order, and none goes because it is named once": {
+    before: {
+      1: [
+        ["docs", `${DOCUMENT}?id=1`],
+        ["docs", `${DOCUMENT}?id=2`],
+      ],
+      2: [
+        ["Видео", `${VIDEO}?v=1`],
+        ["Видео", `${VIDEO}?v=2`],
+        ["Видео", `${VIDEO}?v=2`],
+      ],
+    },
+    answer: [update(2, [link("Лекция", VIDEO)]), create([link("Файл 1", DOCUMENT), link("Файл 2", DOCUMENT)])],
+    after: {
+      2: [
+        ["Лекция", `${VIDEO}?v=1`],
+        ["Видео", `${VIDEO}?v=2`],
+        ["Видео", `${VIDEO}?v=2`],
+      ],
+      3: [
+        ["Файл 1", `${DOCUMENT}?id=1`],
+        ["Файл 2", `${DOCUMENT}?id=2`],
+      ],
+    },
+  },
   "a card that is updated in another place stays as it is": {
     before: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 3: [] },
     answer: [update(1, [link("А", DOCUMENT)], { clientKey: "CARD_3" })],
