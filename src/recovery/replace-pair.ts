@@ -8,7 +8,7 @@ import type {
   RestoreFailureDetails,
   RestoreProtection,
 } from "../../model/recovery.ts";
-import { addHistoryCopy } from "../dashboard/history.ts";
+import { addHistoryCopy, listLegacyConfigHistory } from "../dashboard/history.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { getPaths } from "../storage/paths.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
@@ -101,28 +101,39 @@ function protect(replacement: Replacement, previous: ReturnType<typeof findSound
 
 /**
  * No screen offers a diagnostic bundle, and the dashboard or the tasks in it may be sound and newer than any copy that is
- * listed. So that half is kept as such a copy: tasks beside the dashboard that is being restored, where they fit it.
+ * listed. So that half is kept as such a copy, the tasks beside the newest dashboard that they fit.
  */
 function keepSoundHalf({ dataFolder, source, current, target }: Replacement): void {
-  const { config, configText, tasksText } = current;
+  const { config, configText, state, tasksText } = current;
   if (config && configText) addHistoryCopy(configText, { dataFolder });
-  if (!source.composition.tasks || !tasksText || !isSoundPair(target.configText, tasksText.text)) return;
+  const fittingConfigText = state && tasksText && findDashboardFor(tasksText.text, { dataFolder, target });
+  if (!fittingConfigText) return;
   createUnifiedSnapshot({
     dataFolder,
-    configText: target.configText,
+    configText: fittingConfigText,
     tasksText,
     reason: "tasks_before_restore",
     preserveSnapshotIds: source.manifest ? [source.manifest.id] : [],
   });
 }
 
-function isSoundPair(configText: string, tasksText: string): boolean {
-  try {
-    validateConfigTasksPairTexts({ configText, tasksText });
-    return true;
-  } catch {
-    return false;
+function findDashboardFor(tasksText: string, { dataFolder, target }: Pick<Replacement, "dataFolder" | "target">) {
+  const copies = listLegacyConfigHistory({ dataFolder }).reverse();
+  const readers = copies.map(
+    ({ filePath }) =>
+      () =>
+        readStoredText(filePath, { attempts: 1 })?.text ?? "",
+  );
+  for (const read of [...readers, () => target.configText]) {
+    try {
+      const configText = read();
+      validateConfigTasksPairTexts({ configText, tasksText });
+      return configText;
+    } catch {
+      // An older one may fit.
+    }
   }
+  return null;
 }
 
 /** What the journal tells of the restore. By the two checksums a start knows damaged files that it has yet to replace. */

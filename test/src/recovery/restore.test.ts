@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
+import { addHistoryCopy } from "../../../src/dashboard/history.ts";
 import { checksumText, readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../../../src/storage/snapshots.ts";
+import { StoredText } from "../../../src/storage/stored-text.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
 import { cardId, createPair, dataFolder, readPair, startRecovery, writePair } from "./set-up.ts";
 
@@ -29,6 +31,11 @@ async function restore({ preview, apply }: Program, id = sourceId) {
 }
 
 const withRevision = (tasks: string, revision: number) => tasks.replace(/"revision": \d+/, `"revision": ${revision}`);
+
+function withProject(tasks: string, letter: string): string {
+  const appearance = { color: "blue", lastKnownTitle: letter, lastKnownIcon: "📦", detached: false };
+  return serializeJson({ ...JSON.parse(tasks), projectAppearance: { [cardId(letter)]: appearance } });
+}
 
 test("a restore there and back returns the same bytes", async () => {
   const program = startRecovery();
@@ -82,6 +89,20 @@ for (const [sound, broken] of [
   });
 }
 
+test("sound tasks stay on offer also where the restored dashboard lacks their project", async () => {
+  const { config } = createPair({ projects: "ab" });
+  const tasks = withProject(present.tasks, "b");
+  addHistoryCopy(new StoredText(config), { dataFolder });
+  writeTextAtomic("/data/tasks.json", tasks);
+  writeTextAtomic("/data/config.json", damaged);
+  const program = startRecovery();
+  await restore(program);
+  const { sources } = await program.getCatalog();
+  const kept = sources.find(({ checksums }) => checksums?.tasks === checksumText(tasks));
+  await restore(program, kept?.id);
+  assert.deepEqual(readPair(), { config, tasks: withRevision(tasks, 9) });
+});
+
 test("the copy that is being restored outlasts the pruning that the restore brings", async () => {
   const reason = "pre_unified_restore";
   for (let count = 0; count < 10; count += 1) createUnifiedSnapshot({ dataFolder, reason, protected: true });
@@ -107,9 +128,7 @@ test("a dashboard without tasks leaves the present tasks in place", async () => 
 });
 
 test("sound tasks are not lost with a dashboard that they don't fit", async () => {
-  const state = JSON.parse(present.tasks);
-  const appearance = { color: "blue", lastKnownTitle: "a", lastKnownIcon: "📦", detached: false };
-  const tasks = serializeJson({ ...state, projectAppearance: { [cardId("a")]: appearance } });
+  const tasks = withProject(present.tasks, "a");
   writePair({ config: createPair({ projects: "b" }).config, tasks });
   writeTextAtomic("/data/config.backup.json", present.config);
   const program = startRecovery();
