@@ -13,11 +13,8 @@ import {
 import { type ConfigTransactionOptions, runConfigTransaction } from "../storage/config-transaction.ts";
 import { DATA_FOLDER, getPaths, LEGACY_CONFIG_PATH } from "../storage/paths.ts";
 import { createProtectedMigrationSnapshot } from "../storage/snapshots.ts";
-import {
-  cleanupStaleTransactionTempFiles,
-  recoverIncompleteTransactions,
-  type TransactionRecoveryResult,
-} from "../storage/transaction-recovery.ts";
+import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts";
+import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
 import { assignMissingCardIds, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { createInitialConfig, normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import { validateConfigTasksPairTexts } from "./pair-check.ts";

@@ -5,11 +5,8 @@ import type { AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../..
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createBaseAuthoritativeState } from "../gate/gate-states.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
-import {
-  cleanupStaleTransactionTempFiles,
-  recoverIncompleteTransactions,
-  type TransactionRecoveryResult,
-} from "../storage/transaction-recovery.ts";
+import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts";
+import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";

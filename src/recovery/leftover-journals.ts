@@ -5,9 +5,9 @@ import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryTransactionSummary } from "../../model/recovery.ts";
 import { checksumText } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
+import { isUnprepared } from "../storage/leftover-transaction.ts";
 import { getTransactionsFolder } from "../storage/paths.ts";
 import { JOURNAL_FILE_NAME } from "../storage/transaction-journal.ts";
-import { isUnprepared } from "../storage/transaction-recovery.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";
 import { readStoredJson } from "./stored-json.ts";
 

@@ -160,27 +160,15 @@ function collectWorkspaces({ workspaces }: DashboardConfig): Entity<WorkspacePre
   });
 }
 
-function collectProjects({ workspaces }: DashboardConfig): Entity<ProjectPreviewItem>[] {
-  return workspaces.flatMap((workspace, workspacePosition) => {
-    const workspaceId = workspace.id;
-    const workspaceArchived = Boolean(workspace.archived);
-    return workspace.blocks.flatMap(({ id, kind, title, icon, projectMeta, links, note }, position) => {
-      if (kind !== "project" || id === undefined) return [];
-      const status = projectMeta?.status ?? null;
-      const item = {
-        id,
-        title: title || id,
-        icon,
-        workspaceId,
-        workspaceTitle: workspace.title || workspaceId,
-        workspaceArchived,
-        position,
-        status,
-        linkCount: links.length,
-      };
-      const place = { workspaceId, workspaceArchived, workspacePosition, position };
-      return [{ item, compared: { title, icon, ...place, status, links, note } }];
-    });
+function collectProjects(config: DashboardConfig): Entity<ProjectPreviewItem>[] {
+  return mapCards(config, (card, workspace, position, workspacePosition) => {
+    const { id, kind, title, icon, projectMeta, links, note } = card;
+    if (kind !== "project" || id === undefined) return [];
+    const status = projectMeta?.status ?? null;
+    const place = { workspaceId: workspace.id, workspaceArchived: Boolean(workspace.archived), position };
+    const workspaceTitle = workspace.title || workspace.id;
+    const item = { id, title: title || id, icon, ...place, workspaceTitle, status, linkCount: links.length };
+    return [{ item, compared: { title, icon, ...place, workspacePosition, status, links, note } }];
   });
 }
 
@@ -205,10 +193,10 @@ function collectLinks(config: DashboardConfig): Entity<LinkPreviewItem>[] {
 
 function mapCards<Result>(
   { workspaces }: DashboardConfig,
-  describe: (card: CardRecord, workspace: WorkspaceRecord, position: number) => Result[],
+  describe: (card: CardRecord, workspace: WorkspaceRecord, position: number, workspacePosition: number) => Result[],
 ): Result[] {
-  return workspaces.flatMap((workspace) =>
-    workspace.blocks.flatMap((card, position) => describe(card, workspace, position)),
+  return workspaces.flatMap((workspace, workspacePosition) =>
+    workspace.blocks.flatMap((card, position) => describe(card, workspace, position, workspacePosition)),
   );
 }
 

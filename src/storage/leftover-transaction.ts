@@ -2,7 +2,7 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { checksumText, isJson, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
-import { disk } from "./disk.ts";
+import { type DiskEntry, disk } from "./disk.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -22,6 +22,9 @@ import {
 
 /** Start-up knows by this code that a transaction could not be resolved. */
 export const TRANSACTION_RECOVERY_CODE = "CARD_ID_MIGRATION_RECOVERY_REQUIRED";
+
+/** What a preparation that never finished can leave: no target was touched yet. */
+const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
 
 /** A target file as a start finds it, judged against the copies that its journal names. */
 export type TransactionTargetState =
@@ -62,6 +65,11 @@ function rankLeftover(transactionFolder: string): number {
     // Its turn will tell what is wrong with it.
   }
   return Number.MAX_VALUE;
+}
+
+/** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
+export function isUnprepared(entries: DiskEntry[]): boolean {
+  return entries.every(({ name, isFile }) => isFile && name !== JOURNAL_FILE_NAME && UNPREPARED_FILE.test(name));
 }
 
 /** The journal of a transaction folder, refused unless it is one that this program could have written. */

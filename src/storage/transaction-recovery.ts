@@ -1,14 +1,14 @@
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
-import { readTextIfExists, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
-import { removeCopies } from "./copy-removal.ts";
-import { type DiskEntry, disk } from "./disk.ts";
+import { readTextIfExists, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { disk } from "./disk.ts";
 import {
   classifyTargetState,
   createTransactionRecoveryError,
   hasAllCopies,
   isAllWritten,
   isNext,
+  isUnprepared,
   isWhole,
   listLeftoverTransactions,
   mayBeConfirmed,
@@ -19,7 +19,6 @@ import {
   type TransactionTargetState,
 } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
-import { createSafeErrorLog } from "./public-error.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,
@@ -30,9 +29,6 @@ import {
   updateJournalPhase,
   type ValidatePair,
 } from "./transaction-journal.ts";
-
-/** What a preparation that never finished can leave: no target was touched yet. */
-const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
 
 export interface TransactionRecoveryResult {
   /** The folder's name. */
@@ -70,30 +66,6 @@ export function recoverIncompleteTransactions({
       );
     }
   });
-}
-
-/** Deletes what interrupted writes of the two documents left beside them; returns how many files that were. */
-export function cleanupStaleTransactionTempFiles({ dataFolder = DATA_FOLDER }: { dataFolder?: string } = {}): number {
-  return cleanupStaleFileTempFiles(dataFolder, "config.json") + cleanupStaleFileTempFiles(dataFolder, "tasks.json");
-}
-
-/** A leftover that another program holds is in nobody's way: it goes at the next start. */
-export function cleanupStaleFileTempFiles(dataFolder: string, fileName: string): number {
-  if (!disk.stat(dataFolder)) return 0;
-  const stale = disk.list(dataFolder).filter((entry) => entry.isFile && entry.name.startsWith(`${fileName}.tmp-`));
-  const removed: string[] = [];
-  try {
-    const files = stale.map(({ name }) => path.join(dataFolder, name));
-    removeCopies(files, removeFileWithRetries, removed);
-  } catch (error) {
-    console.error(createSafeErrorLog("leftover_removal", error));
-  }
-  return removed.length;
-}
-
-/** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
-export function isUnprepared(entries: DiskEntry[]): boolean {
-  return entries.every(({ name, isFile }) => isFile && name !== JOURNAL_FILE_NAME && UNPREPARED_FILE.test(name));
 }
 
 function recoverTransactionFolder(

@@ -6,11 +6,11 @@ import {
   runWithFilesystemRetries,
 } from "./atomic-json.ts";
 import { removeCopies } from "./copy-removal.ts";
-import { type DiskEntry, disk } from "./disk.ts";
+import { disk } from "./disk.ts";
 import { getPaths } from "./paths.ts";
 import { idInFolderName, MANIFEST_FILE_NAME } from "./snapshot-folders.ts";
+import { cleanupStaleFileTempFiles } from "./temporary-files.ts";
 
-const LATEST_LEFTOVER = /^config\.backup\.json\.tmp-/;
 const HISTORY_LEFTOVER = /^config\..+\.backup\.json\.tmp-/s;
 
 /**
@@ -18,20 +18,15 @@ const HISTORY_LEFTOVER = /^config\..+\.backup\.json\.tmp-/s;
  * what merely lacks a part may be damaged, or just arriving from another computer, and stays.
  */
 export function removeUnfinishedCopies({ dataFolder }: { dataFolder: string }): void {
-  const { backupHistoryFolder } = getPaths(dataFolder);
-  const find = (folder: string, isLeftover: (entry: DiskEntry) => boolean) => {
-    const entries = disk.stat(folder) ? disk.list(folder).filter(isLeftover) : [];
-    return entries.map(({ name }) => path.join(folder, name));
-  };
-  const files = [
-    ...find(dataFolder, ({ name, isFile }) => isFile && LATEST_LEFTOVER.test(name)),
-    ...find(backupHistoryFolder, ({ name, isFile }) => isFile && HISTORY_LEFTOVER.test(name)),
-  ];
-  const snapshots = find(backupHistoryFolder, ({ isFolder }) => isFolder).filter(isUnfinishedSnapshot);
-  removeCopies([...files, ...snapshots], (copy, retry) => {
-    const remove = files.includes(copy) ? removeFileWithRetries : removeSnapshotFolder;
-    remove(copy, retry);
-  });
+  const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
+  cleanupStaleFileTempFiles(dataFolder, path.basename(backupPath));
+  const removers = new Map<string, typeof removeFileWithRetries>();
+  for (const { name, isFile, isFolder } of disk.stat(backupHistoryFolder) ? disk.list(backupHistoryFolder) : []) {
+    const copy = path.join(backupHistoryFolder, name);
+    if (isFile && HISTORY_LEFTOVER.test(name)) removers.set(copy, removeFileWithRetries);
+    if (isFolder && isUnfinishedSnapshot(copy)) removers.set(copy, removeSnapshotFolder);
+  }
+  removeCopies([...removers.keys()], (copy, retry) => removers.get(copy)?.(copy, retry));
 }
 
 /**

@@ -13,7 +13,7 @@ import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { findUnifiedSnapshot, INITIAL_TASKS_SNAPSHOT_REASON } from "../storage/snapshots.ts";
 import { verifyStoredText } from "../storage/stored-text.ts";
-import { cleanupStaleFileTempFiles } from "../storage/transaction-recovery.ts";
+import { cleanupStaleFileTempFiles } from "../storage/temporary-files.ts";
 import { type DataWriteQueue, getDataWriteQueue } from "../storage/write-queue.ts";
 import {
   type CoordinatedMutationOptions,

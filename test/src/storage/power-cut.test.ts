@@ -4,11 +4,9 @@ import { test } from "node:test";
 import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { runConfigTransaction } from "../../../src/storage/config-transaction.ts";
 import { disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { cleanupStaleTransactionTempFiles } from "../../../src/storage/temporary-files.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../../../src/storage/transaction.ts";
-import {
-  cleanupStaleTransactionTempFiles,
-  recoverIncompleteTransactions,
-} from "../../../src/storage/transaction-recovery.ts";
+import { recoverIncompleteTransactions } from "../../../src/storage/transaction-recovery.ts";
 import { checkPowerCuts, type PowerCutTrial } from "./power-cut.ts";
 
 const dataFolder = "/data";

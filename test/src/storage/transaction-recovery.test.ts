@@ -11,14 +11,12 @@ import {
 } from "../../../src/storage/atomic-json.ts";
 import { createPreparedConfigTransaction } from "../../../src/storage/config-transaction.ts";
 import { disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { cleanupStaleTransactionTempFiles } from "../../../src/storage/temporary-files.ts";
 import {
   type CoordinatedTransactionOptions,
   createPreparedConfigTasksTransaction,
 } from "../../../src/storage/transaction.ts";
-import {
-  cleanupStaleTransactionTempFiles,
-  recoverIncompleteTransactions,
-} from "../../../src/storage/transaction-recovery.ts";
+import { recoverIncompleteTransactions } from "../../../src/storage/transaction-recovery.ts";
 import { createMemoryDisk, type MemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
