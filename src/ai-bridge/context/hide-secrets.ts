@@ -4,11 +4,11 @@ const HIDDEN = "[redacted-secret]";
 export const SECRET_NAMES = "token|api[_-]?key|secret|password|authorization|cookie|session|signature";
 
 const BEARER = /(?<![A-Za-z\d_])Bearer\s+[\w.~+/=-]{8,}/gi;
-const NAMED_SECRET = new RegExp(String.raw`(?<![A-Za-z\d_])(${SECRET_NAMES})\s*[:=]\s*[^\s,;]+`, "gi");
+const NAMED_SECRET = new RegExp(String.raw`(?<![A-Za-z\d_])(${SECRET_NAMES})\s*[:=]\s*([^\s,;]+)`, "gi");
 
 /** Replaces the secrets that can't be taken for anything else. */
 export function hideNamedSecrets(text: string): string {
-  return text.replace(BEARER, `Bearer ${HIDDEN}`).replace(NAMED_SECRET, `$1=${HIDDEN}`);
+  return text.replace(BEARER, `Bearer ${HIDDEN}`).replace(NAMED_SECRET, hideUnlessProse);
 }
 
 // What leaves the computer is searched for more: settings, headers, JSON, and how people write secrets down for themselves.

@@ -115,6 +115,7 @@ test("a text that comes in loses only what can't be anything but a secret", () =
     ["Password manager: Bitwarden", "Password manager: Bitwarden"],
     ["Пароль: qwerty1, max_token: 5", "Пароль: qwerty1, max_token: 5"],
     ["api_key=abc; Bearer abcdefgh", `api_key=${SECRET}; Bearer ${SECRET}`],
+    ["Session: настроить срок", "Session: настроить срок"],
   ] as const;
   for (const [text, expected] of cases) assert.equal(sanitizeImportedText(text), expected);
 });
