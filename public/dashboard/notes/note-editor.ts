@@ -17,16 +17,9 @@ export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: ()
     { mount },
     {
       state: EditorState.create({ doc: opened, plugins: [keymap(KEYS), history(), joinLists, transfer] }),
-      handleTextInput: writeOver,
       handleDOMEvents: {
-        // Text that comes without keys, as from a list of emoji.
-        beforeinput(view, event) {
-          const [range] = event.getTargetRanges();
-          if (event.inputType !== "insertText" || !event.data || !range) return;
-          const from = view.posAtDOM(range.startContainer, range.startOffset);
-          const to = view.posAtDOM(range.endContainer, range.endOffset);
-          if (writeOver(view, from, to, event.data)) event.preventDefault();
-        },
+        beforeinput: writeOverSelected,
+        keypress: () => true, // the event above comes also for text without keys, as from a list of emoji
       },
       dispatchTransaction(given) {
         const isCut = given.getMeta("uiEvent") === "cut";
@@ -51,11 +44,15 @@ export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: ()
 }
 
 /** Left to themselves, browsers take more away than was selected, each in its own way. */
-function writeOver({ state: { tr }, dispatch }: EditorView, from: number, to: number, text: string): boolean {
-  if (from === to) return false;
+function writeOverSelected(view: EditorView, event: InputEvent): void {
+  const [range] = event.getTargetRanges();
+  if (event.inputType !== "insertText" || !event.data || !range || range.collapsed) return;
+  event.preventDefault();
+  const from = view.posAtDOM(range.startContainer, range.startOffset);
+  const to = view.posAtDOM(range.endContainer, range.endOffset);
+  const { tr } = view.state;
   tr.setSelection(TextSelection.create(tr.doc, from, to));
-  dispatch(selectText(tr).insertText(text).scrollIntoView());
-  return true;
+  view.dispatch(selectText(tr).insertText(event.data).scrollIntoView());
 }
 
 /** Letters that are written, or removed, one after another are taken back at once; any other change by itself. */
