@@ -48,10 +48,10 @@ function writeOverSelected(view: EditorView, event: InputEvent): void {
   const [range] = event.getTargetRanges();
   if (event.inputType !== "insertText" || !event.data || !range || range.collapsed) return;
   event.preventDefault();
-  const from = view.posAtDOM(range.startContainer, range.startOffset);
-  const to = view.posAtDOM(range.endContainer, range.endOffset);
   const { tr } = view.state;
-  tr.setSelection(TextSelection.create(tr.doc, from, to));
+  const $from = tr.doc.resolve(view.posAtDOM(range.startContainer, range.startOffset));
+  const $to = tr.doc.resolve(view.posAtDOM(range.endContainer, range.endOffset));
+  tr.setSelection(TextSelection.between($from, $to));
   view.dispatch(selectText(tr).insertText(event.data).scrollIntoView());
 }
 

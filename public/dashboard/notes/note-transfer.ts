@@ -75,11 +75,13 @@ function insertSlice(tr: Transaction, slice: Slice): Transaction {
   const [line] = lines;
   if (!areWhole && lines.length < 2) return tr.replaceSelection(new Slice(line?.content ?? slice.content, 0, 0));
 
+  const inList = isItem($from);
   const items = lines.map(({ content }) => item.create(null, paragraph.create(null, content)));
-  const content = isItem($from) ? Fragment.from(items) : slice.content;
-  if (!areWhole) return tr.replaceSelection(isItem($from) ? new Slice(content, 2, 2) : slice);
+  const content = inList ? Fragment.from(items) : slice.content;
+  if (!areWhole && inList) return tr.replace($from.pos, $from.pos, new Slice(content, 2, 2));
+  if (!areWhole) return tr.replaceSelection(slice);
 
-  const depth = isItem($from) ? 2 : 1;
+  const depth = inList ? 2 : 1;
   const isNearEnd = $from.parentOffset * 2 > $from.parent.content.size;
   const start = isNearEnd ? $from.after(depth) : $from.before(depth);
   tr.replaceWith(start, $from.parent.childCount > 0 ? start : $from.after(depth), content);
