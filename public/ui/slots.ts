@@ -30,25 +30,22 @@ export function drawSlots(parentId: string, slots: Slot[], beforeChange?: () => 
   if (isShown && keys.length === wanted.length) return;
 
   beforeChange?.();
+  // For all of them first: what one draws may be taken over from another, such as a form whose thing has moved.
+  const keptPlaces = wanted.flatMap(({ key, data }) => {
+    const shown = before.get(key);
+    return shown && shown.data !== data ? [{ key, restore: keepPlace(shown.element) }] : [];
+  });
   const now = new Map<string, DrawnSlot>();
-  const keptPlaces: (() => void)[] = [];
   for (const { key, data, draw } of wanted) {
     const shown = before.get(key);
-    if (shown?.data === data) {
-      now.set(key, shown);
-      continue;
-    }
-    const restorePlace = shown && keepPlace(shown.element);
-    const element = draw(shown?.element);
-    if (restorePlace) keptPlaces.push(() => restorePlace(element));
-    now.set(key, { data, element });
+    now.set(key, shown?.data === data ? shown : { data, element: draw(shown?.element) });
   }
   drawnSlots.set(parent, now);
   placeChildren(
     parent,
     Array.from(now.values(), ({ element }) => element),
   );
-  for (const restorePlace of keptPlaces) restorePlace();
+  for (const { key, restore } of keptPlaces) restore(now.get(key)?.element as HTMLElement);
 }
 
 /**

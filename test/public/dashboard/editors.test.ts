@@ -9,10 +9,9 @@ const links = [
 const workspaces = [{ title: "Работа", blocks: [{ title: "Сайт", links }, { title: "Счета" }] }, { title: "Дом" }];
 
 test("a half-filled form follows its card and its link through everything but the user's own end of it", async (context) => {
-  const { page, readConfig } = await openDashboard(context, { workspaces });
+  const { page, readConfig, saveElsewhere } = await openDashboard(context, { workspaces });
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const card = page.getByRole("article", { name: "Сайт" });
-  const row = card.getByRole("group", { name: "Первая" });
+  const row = page.getByRole("group", { name: "Первая" });
   const form = row.locator(".link-form-panel");
   const typed = form.getByLabel("Название", { exact: true });
   await page.click("#editModeToggle");
@@ -26,6 +25,16 @@ test("a half-filled form follows its card and its link through everything but th
         .getByRole("article", { name: "Счета" })
         .getByRole("button", { name: "Перетащить карточку" })
         .press("ArrowLeft"),
+    "its link moves to another card in another window, while the user types": async () => {
+      await typed.fill("Гла");
+      await saveElsewhere(({ workspaces: [workspace] }) => {
+        const [bills, site] = workspace?.blocks ?? [];
+        bills?.links.push(...(site?.links.splice(1) ?? []));
+      });
+      await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+      await page.getByRole("article", { name: "Счета" }).locator(".link-form-panel").waitFor();
+      await page.keyboard.type("вная");
+    },
     "another title is edited": async () => {
       await page.click("#appTitleEditButton");
       await page.keyboard.type("Панель");
@@ -66,7 +75,7 @@ test("a half-filled form follows its card and its link through everything but th
   const { blocks } = readConfig().workspaces[0] ?? {};
   assert.deepEqual(
     blocks?.map(({ title, links }) => [title, ...links.map(({ label }) => label)]),
-    [["Счета"], ["Сайт", "Вторая", "Главная"], ["Карточка 3"]],
+    [["Счета", "Главная"], ["Сайт", "Вторая"], ["Карточка 3"]],
   );
 });
 
