@@ -115,7 +115,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     return session === null;
   }
 
-  /** Whether another task may take the panel. What is still being saved for others only keeps it from being touched yet. */
+  /** Whether another task may take the panel. */
   async function makeRoom(): Promise<boolean> {
     if (session && !(await requestClose({ restoreFocus: false }))) return false;
     snapshot = store.getState().snapshot;

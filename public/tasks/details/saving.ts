@@ -39,11 +39,14 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
   async function submit(session: Session, purpose: "creating" | "saving", send: () => Promise<void>): Promise<void> {
     submitting = purpose;
     owner.draw();
-    await whenLoaded(store.whenSettled, async () => {
-      if (owner.getSession() === session) await send();
-    });
-    submitting = null;
-    owner.draw();
+    try {
+      await whenLoaded(store.whenSettled, async () => {
+        if (owner.getSession() === session) await send();
+      });
+    } finally {
+      submitting = null;
+      owner.draw();
+    }
   }
 
   /** Shows the first thing that is wrong, and leads to it. */
