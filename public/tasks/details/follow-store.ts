@@ -30,6 +30,9 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
       editing.baseline = now;
       editing.task = task;
     }
+    const { draft } = editing;
+    const isChosenThere = snapshot.statuses.some(({ id, enabled }) => id === draft.statusId && enabled !== false);
+    if (!isChosenThere) draft.statusId = task.statusId;
   }
   // A project that has just been linked and is no longer listed could not be unlinked any more.
   const linkable = new Set([...snapshot.projects.map(({ id }) => id), ...editing.baseline.projectIds]);
