@@ -9,7 +9,7 @@ const PATIENCE_MS = 10_000;
 export interface BrowserPage {
   /** Shows and focuses the window. False when it is gone, or the browser doesn't listen. */
   bringUp(): Promise<boolean>;
-  /** Completes when the page has closed, which may ask its user first. False when the browser doesn't listen. */
+  /** Completes when the page has closed or can't be reached. False when its user keeps it for something unsaved. */
   close(): Promise<boolean>;
   /** Whether the browser has listened. */
   isConnected(): boolean;
@@ -62,7 +62,7 @@ export function keepToPage(
   let page: string | undefined;
   let session: Promise<unknown> | undefined;
   let noticeWindow = () => {};
-  let noticeClosing = () => {};
+  let endClosing = (_hasClosed: boolean) => {};
   const hasWindow = new Promise<void>((resolve) => {
     noticeWindow = resolve;
   });
@@ -82,13 +82,12 @@ export function keepToPage(
 
   async function close(): Promise<boolean> {
     // Where the question would stand unseen behind other windows, nobody could answer it.
-    if (!connected || !(await bringUp())) return false;
-    const closed = new Promise<void>((resolve) => {
-      noticeClosing = resolve;
+    if (!connected || !(await bringUp())) return true;
+    const hasClosed = new Promise<boolean>((resolve) => {
+      endClosing = resolve;
     });
     void callPage("Page.close");
-    await closed;
-    return true;
+    return hasClosed;
   }
 
   async function spareWindows(): Promise<void> {
@@ -119,7 +118,9 @@ export function keepToPage(
     if (event === "Fetch.requestPaused") decide(params as PausedRequest);
     if (event === "Runtime.bindingCalled") openingWindow((params as { payload: string }).payload);
     if (event === "Target.targetCreated") noticeTarget((params as { targetInfo: Target }).targetInfo);
-    if (event === "Target.targetDestroyed" && (params as Target).targetId === page) noticeClosing();
+    if (event === "Target.targetDestroyed" && (params as Target).targetId === page) endClosing(true);
+    // The browser itself asks nothing else.
+    if (event === "Page.javascriptDialogClosed" && !(params as { result: boolean }).result) endClosing(false);
   }
 
   /** The window is the first to open. */

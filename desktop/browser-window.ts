@@ -14,7 +14,7 @@ import type { DesktopWindow, WindowEvents, WindowOptions } from "./runtime.ts";
 export function openBrowserWindow(
   options: WindowOptions,
   profile: string,
-  events: Pick<WindowEvents, "closed" | "navigating" | "openingWindow">,
+  events: Omit<WindowEvents, "closing">,
 ): DesktopWindow {
   /**
    * Usually one: after its window has closed, a browser may still be ending while the next one starts. Of a browser that
@@ -30,7 +30,10 @@ export function openBrowserWindow(
     },
     async close() {
       for (const [browser, page] of browsers) {
-        await page?.close();
+        if (page && !(await page.close())) {
+          events.keptOpen();
+          return;
+        }
         browser.removeAllListeners("exit");
       }
       events.closed();
@@ -112,6 +115,8 @@ function browserArguments({ address, width, height }: WindowOptions, profile: st
     `--window-size=${width},${height}`,
     "--no-first-run",
     "--no-default-browser-check",
+    // Its offer would cover the page's own buttons.
+    "--disable-features=Translate",
     ...(piped ? ["--remote-debugging-pipe"] : []),
     ...rootArguments(),
   ];

@@ -8,6 +8,7 @@ import { openBrowserWindow, openInBrowser } from "./browser-window.ts";
 import type { ApplicationEvents, AutoUpdater, DesktopRuntime, DesktopWindow } from "./runtime.ts";
 import { meetRunningProgram, nameDataFolder } from "./second-start.ts";
 
+/** A window that is still open by then has a question. Until then npm may repeat what the terminal has said already. */
 const WINDOW_CLOSES_WITHIN_MS = 3000;
 
 /**
@@ -19,7 +20,8 @@ export function createPlainRuntime(): DesktopRuntime {
   let userDataFolder = applicationDataFolder;
   let events: ApplicationEvents | null = null;
   let window: DesktopWindow | null = null;
-  let isQuitting = false;
+  /** Set while the windows close. */
+  let quittingSince: number | null = null;
 
   return {
     isPackaged: false,
@@ -44,10 +46,8 @@ export function createPlainRuntime(): DesktopRuntime {
     },
     listen(application) {
       events = application;
-      // The window may have a question first. Who asks a second time gets no more questions.
-      process.once("SIGINT", quit).once("SIGTERM", quit);
-      // A terminal that is closed says so twice, and takes no more output.
-      process.on("SIGHUP", quit);
+      process.on("SIGINT", stop).on("SIGTERM", stop).on("SIGHUP", stop);
+      // A terminal that is closed takes no more output.
       for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
     },
     whenReady: async () => {},
@@ -63,13 +63,17 @@ export function createPlainRuntime(): DesktopRuntime {
     createWindow(options, windowEvents) {
       window = openBrowserWindow(options, path.join(userDataFolder, "window"), {
         ...windowEvents,
+        keptOpen() {
+          quittingSince = null;
+          windowEvents.keptOpen();
+        },
         closed() {
           // A hidden window is one whose browser has ended and that can be brought up again.
           if (windowEvents.closing() === "hide") return;
           window = null;
           windowEvents.closed();
           events?.allWindowsClosed();
-          if (isQuitting) end();
+          if (quittingSince) end();
         },
       });
       return window;
@@ -85,13 +89,21 @@ export function createPlainRuntime(): DesktopRuntime {
     setOpensAtLogin: () => {},
   };
 
+  /** The window may have a question first. Who asks again while it stands gets no more questions. */
+  function stop(): void {
+    if (!quittingSince) quit();
+    else if (Date.now() - quittingSince > WINDOW_CLOSES_WITHIN_MS) end();
+  }
+
   function quit(): void {
-    isQuitting = true;
+    quittingSince = Date.now();
     events?.beforeQuit();
     if (!window) end();
     window.close();
-    const hint = () => console.log("Окно ещё открыто: возможно, в нём осталось несохранённое.");
-    setTimeout(hint, WINDOW_CLOSES_WITHIN_MS).unref();
+    setTimeout(() => {
+      if (!quittingSince) return;
+      console.log("Окно ещё открыто: возможно, в нём осталось несохранённое. Ctrl+C ещё раз закроет его без вопроса.");
+    }, WINDOW_CLOSES_WITHIN_MS).unref();
   }
 
   function end(): never {

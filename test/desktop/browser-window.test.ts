@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { openBrowserWindow } from "../../desktop/browser-window.ts";
 
@@ -14,39 +14,79 @@ case "$*" in *--remote-debugging-pipe*) exit 0 ;; esac
 : > "\${0%/*}/shown"
 `;
 
+/** Shows a page whose user keeps it at the first request to close it. */
+const ASKING_BROWSER = `#!${process.execPath}
+const fs = require("node:fs");
+const say = (message) => fs.writeSync(4, JSON.stringify(message) + "\\0");
+let requests = 0;
+fs.createReadStream("", { fd: 3, encoding: "utf8" }).on("data", (text) => {
+  for (const message of text.split("\\0").filter(Boolean)) {
+    const { id, method } = JSON.parse(message);
+    say({ id, result: {} });
+    if (method === "Target.setDiscoverTargets") {
+      say({ method: "Target.targetCreated", params: { targetInfo: { targetId: "a", type: "page" } } });
+    }
+    if (method !== "Page.close") continue;
+    requests += 1;
+    if (requests === 1) say({ method: "Page.javascriptDialogClosed", params: { result: false } });
+    else process.exit(say({ method: "Target.targetDestroyed", params: { targetId: "a" } }));
+  }
+});
+`;
+
+const WINDOW = {
+  address: "http://127.0.0.1:1",
+  title: "",
+  icon: "",
+  width: 1440,
+  height: 900,
+  minWidth: 1024,
+  minHeight: 700,
+  backgroundColor: "",
+};
+const EVENTS = { navigating: () => true, openingWindow: () => {}, keptOpen: () => {} };
+
+function installBrowser(context: TestContext, program: string): string {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-window-"));
+  context.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  fs.writeFileSync(path.join(folder, "chromium"), program, { mode: 0o755 });
+  Object.assign(process.env, { PATH: folder, DISPLAY: ":0" });
+  return folder;
+}
+
 test("a closed window is noticed at once, but a page handed to a left-over browser is not closed", {
   skip,
 }, async (context) => {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-window-"));
-  context.after(() => fs.rmSync(folder, { recursive: true, force: true }));
-  fs.writeFileSync(path.join(folder, "chromium"), BROWSER, { mode: 0o755 });
-  Object.assign(process.env, { PATH: folder, DISPLAY: ":0" });
+  const folder = installBrowser(context, BROWSER);
   const heldProfile = path.join(folder, "held");
   fs.mkdirSync(heldProfile);
   fs.symlinkSync("computer-123", path.join(heldProfile, "SingletonLock"));
 
-  const window = {
-    address: "http://127.0.0.1:1",
-    title: "",
-    icon: "",
-    width: 1440,
-    height: 900,
-    minWidth: 1024,
-    minHeight: 700,
-    backgroundColor: "",
-  };
-  const events = { navigating: () => true, openingWindow: () => {} };
   let isHeldClosed = false;
-  openBrowserWindow(window, heldProfile, {
-    ...events,
+  openBrowserWindow(WINDOW, heldProfile, {
+    ...EVENTS,
     closed() {
       isHeldClosed = true;
     },
   });
   await new Promise<void>((closed) => {
-    openBrowserWindow(window, path.join(folder, "free"), { ...events, closed });
+    openBrowserWindow(WINDOW, path.join(folder, "free"), { ...EVENTS, closed });
   });
   assert.ok(fs.existsSync(path.join(folder, "shown")), "a browser that the pipe doesn't reach starts without it");
   await wait(100);
   assert.equal(isHeldClosed, false, "the left-over window still shows the page");
+});
+
+test("a window that its user keeps open asks again the next time", { skip }, async (context) => {
+  const folder = installBrowser(context, ASKING_BROWSER);
+  const heard: string[] = [];
+  const window = openBrowserWindow(WINDOW, path.join(folder, "profile"), {
+    ...EVENTS,
+    keptOpen: () => heard.push("kept"),
+    closed: () => heard.push("closed"),
+  });
+  await window.bringUp();
+  await window.close();
+  await window.close();
+  assert.deepEqual(heard, ["kept", "closed"]);
 });
