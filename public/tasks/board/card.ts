@@ -32,28 +32,13 @@ export interface TaskCard {
 
 /** The card of a task. It stays the same element as long as the task is on the board, wherever it moves. */
 export function createTaskCard(isInTrash: boolean): TaskCard {
-  const key = element("span", { class: "tasks-task-key" });
-  const meta = element("div", { class: "tasks-kanban-card-top-meta" }, key);
-  const priority = element("span");
-  const handle = isInTrash ? null : createDragHandle();
-  const menuButton = createIconButton("⋯", "", "tasks-card-action-button");
-  menuButton.dataset.tasksBoardAction = "task-actions";
-  const controls = element("div", { class: "tasks-kanban-card-controls" }, priority, handle, menuButton);
-  const title = element("h3", { class: "tasks-kanban-card-title" });
-  const card = element(
-    "article",
-    {
-      class: "panel panel-raised tasks-kanban-card",
-      "data-pending": false,
-      "data-task-drag-enabled": !isInTrash,
-      "data-task-open": true,
-      "data-onboarding-id": isInTrash ? null : "kanban-task-card",
-      role: "button",
-    },
-    element("div", { class: "tasks-kanban-card-top" }, meta, controls),
-    title,
-  );
-  card.tabIndex = 0;
+  const card = copyBlankCard(isInTrash);
+  const find = (part: string) => card.querySelector(part) as HTMLElement;
+  const key = find(".tasks-task-key");
+  const priority = find(".tasks-priority");
+  const handle = isInTrash ? null : find(".tasks-task-drag-handle");
+  const menuButton = find(".tasks-card-action-button");
+  const title = find(".tasks-kanban-card-title");
 
   let shown: { task: TaskRecord; surroundings: CardSurroundings; projects: ProjectEntry[] } | null = null;
 
@@ -97,10 +82,51 @@ export function createTaskCard(isInTrash: boolean): TaskCard {
 
   function setPending(isPending: boolean): void {
     card.dataset.pending = String(isPending);
-    meta.replaceChildren(key, ...(isPending ? [element("span", { class: "tasks-task-saving" }, "Сохраняем…")] : []));
+    key.parentElement?.replaceChildren(
+      key,
+      ...(isPending ? [element("span", { class: "tasks-task-saving" }, "Сохраняем…")] : []),
+    );
   }
 
   return { element: card, update, setPending };
+}
+
+const blankCards = new Map<boolean, HTMLElement>();
+
+/** What all cards have in common. With thousands on the board, copies cost a fraction of what making each part does. */
+function copyBlankCard(isInTrash: boolean): HTMLElement {
+  const blank = blankCards.get(isInTrash) ?? createBlankCard(isInTrash);
+  blankCards.set(isInTrash, blank);
+  return blank.cloneNode(true) as HTMLElement;
+}
+
+function createBlankCard(isInTrash: boolean): HTMLElement {
+  const menuButton = createIconButton("⋯", "", "tasks-card-action-button");
+  menuButton.dataset.tasksBoardAction = "task-actions";
+  const handle = isInTrash ? null : createDragHandle();
+  const controls = element(
+    "div",
+    { class: "tasks-kanban-card-controls" },
+    element("span", { class: "tasks-priority" }),
+    handle,
+    menuButton,
+  );
+  const meta = element("div", { class: "tasks-kanban-card-top-meta" }, element("span", { class: "tasks-task-key" }));
+  const card = element(
+    "article",
+    {
+      class: "panel panel-raised tasks-kanban-card",
+      "data-pending": false,
+      "data-task-drag-enabled": !isInTrash,
+      "data-task-open": true,
+      "data-onboarding-id": isInTrash ? null : "kanban-task-card",
+      role: "button",
+    },
+    element("div", { class: "tasks-kanban-card-top" }, meta, controls),
+    element("h3", { class: "tasks-kanban-card-title" }),
+  );
+  card.tabIndex = 0;
+  return card;
 }
 
 /** For the pointer alone: the keyboard moves a task through its menu. */
@@ -113,7 +139,7 @@ function createDragHandle(): HTMLButtonElement {
   return handle;
 }
 
-function labelHandle(handle: HTMLButtonElement, task: TaskRecord, isSorted: boolean): void {
+function labelHandle(handle: HTMLElement, task: TaskRecord, isSorted: boolean): void {
   const key = formatTaskKey(task);
   const title = isSorted
     ? `Переместить ${key} в другой статус. Изменение порядка недоступно при временной сортировке.`
