@@ -81,7 +81,7 @@ export function createBoardScreen(root: HTMLElement, { store, details, workflow,
     for (const view of body.children) (view as HTMLElement).hidden = view !== shown;
   }
 
-  const findStatePanel = () => body.querySelector(":scope > .tasks-board-state");
+  const findStatePanel = () => [...body.children].find(({ classList }) => classList.contains("tasks-board-state"));
 
   /** Any news, such as a closed panel, may be what a tour has waited for. A reload behind the board is none of its business. */
   function announceToTours(): void {
