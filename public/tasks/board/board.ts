@@ -45,11 +45,9 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     tours.leaveScreen(TOUR);
   }
 
-  async function openTask(taskId: string, opener?: HTMLElement): Promise<boolean> {
+  async function openTask(taskId: string): Promise<boolean> {
     turnToDetails();
-    if (!(await showView("board"))) return false;
-    const card = root.querySelector<HTMLElement>(`.tasks-kanban-card[data-task-id="${CSS.escape(taskId)}"]`);
-    return details.openTask(taskId, opener ?? card ?? screen.backButton);
+    return (await showView("board")) && details.openTask(taskId, null); // which finds its card when it closes
   }
 
   async function openCreate(statusId = store.getState().snapshot.settings.defaultStatusId, opener?: HTMLElement) {

@@ -1,4 +1,5 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
+import { isDragging } from "../../ui/drag.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import { type CardSurroundings, createTaskCard, type TaskCard } from "./card.ts";
@@ -8,30 +9,35 @@ interface ShownColumn extends Column {
   shown: string;
   tasks: TaskRecord[];
   surroundings: CardSurroundings | null;
-  /** How many cards fit above the lower edge of what it shows. */
-  inSight: number;
-  /** How many of its tasks, from the top, surely have their cards in place. */
+  /** How many of its tasks, from the top, surely have their cards in place and up to date. */
   placed: number;
 }
 
 /** The lowest card with the space below it. */
 const CARD_HEIGHT = 72;
-/** So many cards more cost no frame. */
-const FEW_CARDS = 20;
-/** Of each frame, in milliseconds: the browser has to lay out and draw what was made. */
-const MAKING_TIME = 5;
+/** So many can be made, laid out and drawn within a frame. */
+const CARDS_A_FRAME = 60;
 
 /**
  * Keeps a row of columns in line with the tasks. Every task has one card, which stays as it is while the task does and
  * moves with it from column to column: a change costs what it changes, not the whole board. Cards that nobody can see yet
- * are put in during the frames that follow.
+ * follow as time allows.
  */
 export function createColumns(row: HTMLElement, isTrashView = false) {
   const columns = new Map<string, ShownColumn>();
-  let nextFrame = 0;
   const cards = new Map<string, TaskCard>();
+  let shownColumns: ShownColumn[] = [];
+  let nextFrame = 0;
   let surroundings: CardSurroundings | null = null;
   let pendingCard: TaskCard | undefined;
+
+  function getColumn(statusId: string): ShownColumn {
+    const known = columns.get(statusId);
+    if (known) return known;
+    const column = { ...createColumn(isTrashView), shown: "", tasks: [], surroundings: null, placed: 0 };
+    columns.set(statusId, column);
+    return column;
+  }
 
   function drawCard(task: TaskRecord, around: CardSurroundings): HTMLElement {
     const card = cards.get(task.id) ?? createTaskCard(isTrashView);
@@ -40,63 +46,53 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
     return card.element;
   }
 
-  function drawColumn(content: ColumnContent, around: CardSurroundings): HTMLElement {
+  /** Only reads, as each look at a board that has just been changed would cost a layout. What it returns draws. */
+  function prepareColumn(content: ColumnContent, around: CardSurroundings): () => void {
     const { status, tasks, ...rest } = content;
-    const column = columns.get(status.id) ?? {
-      ...createColumn(isTrashView),
-      shown: "",
-      tasks: [],
-      surroundings: null,
-      inSight: Math.ceil(window.innerHeight / CARD_HEIGHT),
-      placed: 0,
-    };
-    columns.set(status.id, column);
+    const column = getColumn(status.id);
     const shown = JSON.stringify([status, rest]);
-    if (column.shown !== shown || column.tasks !== tasks || column.surroundings !== around) {
-      const { inSight } = column;
-      const isLate = ({ id }: TaskRecord, index: number) => index >= inSight && !cards.get(id)?.element.isConnected;
-      const hasManyLate = tasks.filter(isLate).length > FEW_CARDS;
-      const drawn = hasManyLate ? tasks.filter((task, index) => !isLate(task, index)) : tasks;
-      column.update(
-        content,
-        drawn.map((task) => drawCard(task, around)),
-      );
-      Object.assign(column, { shown, tasks, surroundings: around, placed: hasManyLate ? inSight : tasks.length });
-    }
-    return column.element;
+    if (column.shown === shown && column.tasks === tasks && column.surroundings === around) return () => {};
+    const inSight = Math.ceil((column.list.scrollTop + window.innerHeight) / CARD_HEIGHT);
+    const standing = tasks.slice(inSight).flatMap(({ id }) => {
+      const card = cards.get(id)?.element;
+      return card?.isConnected ? card : [];
+    });
+    return () => {
+      const drawn = tasks.slice(0, inSight).map((task) => drawCard(task, around));
+      column.update(content, [...drawn, ...standing]);
+      Object.assign(column, { shown, tasks, surroundings: around, placed: drawn.length });
+    };
   }
 
-  /** Before anything is changed: after that it would cost a layout. */
-  function measureColumns(): void {
-    for (const column of columns.values()) {
-      const { scrollTop, clientHeight } = column.list;
-      if (clientHeight > 0) column.inSight = Math.ceil((scrollTop + clientHeight) / CARD_HEIGHT);
-    }
-  }
-
-  /** Puts in the cards that are still missing, until the time is over. */
-  function placeLateCards(until: number): void {
+  /** Puts in cards that are missing out of sight, the rest in later frames. All columns grow alike, faster than one scrolls. */
+  function placeLateCards(limit = CARDS_A_FRAME): void {
     cancelAnimationFrame(nextFrame);
-    for (const column of columns.values()) {
-      const { list, tasks, surroundings: around } = column;
-      for (; column.placed < tasks.length; column.placed += 1) {
-        if (performance.now() > until) {
-          nextFrame = requestAnimationFrame((now) => placeLateCards(now + MAKING_TIME));
-          return;
-        }
-        const card = drawCard(tasks[column.placed] as TaskRecord, around as CardSurroundings);
-        const place = list.children[column.placed] ?? null;
-        if (place !== card) list.insertBefore(card, place);
+    let placedNow = 0;
+    for (let column = findShortest(); column; column = findShortest()) {
+      if (placedNow === limit) {
+        nextFrame = requestAnimationFrame(() => placeLateCards());
+        return;
       }
+      const { tasks, placed, surroundings: around } = column;
+      const [previous, card] = tasks
+        .slice(placed - 1, placed + 1)
+        .map((task) => drawCard(task, around as CardSurroundings)) as [HTMLElement, HTMLElement];
+      column.placed += 1;
+      if (previous.nextElementSibling === card) continue;
+      previous.after(card);
+      placedNow += 1;
     }
   }
 
-  // Whoever drags a card must find all others in their places.
-  row.addEventListener(
-    "pointerdown",
-    ({ target }) => (target as Element).closest("[data-task-drag-handle]") && placeLateCards(Infinity),
-    { capture: true },
-  );
+  function findShortest(): ShownColumn | undefined {
+    const unfinished = shownColumns.filter(({ placed, tasks }) => placed < tasks.length);
+    return unfinished.sort((left, right) => left.placed - right.placed)[0];
+  }
+
+  // Whoever reaches into the board, to drag a card or to go on by keyboard, finds all cards in their places.
+  for (const act of ["pointerdown", "keydown"]) {
+    row.addEventListener(act, () => placeLateCards(Infinity), { capture: true });
+  }
 
   function markPending(taskId: string | null): void {
     const card = taskId === null ? undefined : cards.get(taskId);
@@ -117,12 +113,13 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
     update(contents: ColumnContent[], snapshot: TaskSnapshot, today: string, pendingTaskId: string | null): void {
       const around = describeSurroundings(snapshot, today, contents[0]?.dndMode === "sorted", surroundings);
       surroundings = around;
-      measureColumns();
+      for (const draw of contents.map((content) => prepareColumn(content, around))) draw();
+      shownColumns = contents.map(({ status }) => getColumn(status.id));
       placeChildren(
         row,
-        contents.map((content) => drawColumn(content, around)),
+        shownColumns.map(({ element }) => element),
       );
-      placeLateCards(0);
+      placeLateCards(isDragging() ? Infinity : 0);
       markPending(pendingTaskId);
       forgetCards(snapshot);
     },
