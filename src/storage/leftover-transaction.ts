@@ -3,6 +3,7 @@ import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { checksumText, isJson, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
 import { type DiskEntry, disk } from "./disk.ts";
+import { getPaths, getTransactionsFolder } from "./paths.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -44,27 +45,27 @@ export function createTransactionRecoveryError(message: string, details: unknown
 }
 
 /**
- * The names of the transaction folders, in the order in which a start must settle them. A change that is over can't judge
- * files that a later one has left half done: so it comes after those that may be unfinished, and the latest goes first.
+ * The names of the transaction folders, in the order in which a start must settle them. An old journal that could not be
+ * removed can't judge files that a later change has left half done: so those that don't know the files come last.
  */
-export function listLeftoverTransactions(transactionsFolder: string): string[] {
-  return disk
-    .list(transactionsFolder)
-    .filter((entry) => entry.isFolder)
-    .map(({ name }) => ({ name, rank: rankLeftover(path.join(transactionsFolder, name)) }))
-    .sort((a, b) => b.rank - a.rank || (a.name < b.name ? -1 : 1))
-    .map(({ name }) => name);
+export function listLeftoverTransactions(dataFolder: string): string[] {
+  const transactionsFolder = getTransactionsFolder(dataFolder);
+  const names = disk.list(transactionsFolder).flatMap(({ name, isFolder }) => (isFolder ? name : []));
+  const strangers = names.filter((name) => !knowsTargets(dataFolder, path.join(transactionsFolder, name)));
+  return [...names.filter((name) => !strangers.includes(name)).sort(), ...strangers.sort()];
 }
 
-function rankLeftover(transactionFolder: string): number {
+function knowsTargets(dataFolder: string, transactionFolder: string): boolean {
+  const { configPath, tasksPath } = getPaths(dataFolder);
   try {
     const journal = readTransactionJournal(transactionFolder);
-    const isOver = isAllWritten(journal) || journal.phase === "rolled_back";
-    if (isOver) return Date.parse(journal.createdAt) || 0;
+    if (journal.transactionVersion === 1) return classifyTargetState(configPath, journal.files).state !== "unknown";
+    const { "config.json": config, "tasks.json": tasks } = journal.targets;
+    return !isForeignPair(journal, classifyTargetState(configPath, config), classifyTargetState(tasksPath, tasks));
   } catch {
     // Its turn will tell what is wrong with it.
+    return true;
   }
-  return Number.MAX_VALUE;
 }
 
 /** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
@@ -115,6 +116,26 @@ export function classifyTargetState(file: string, copies: TransactionCopies): Tr
 
 export function isWhole(target: TransactionTargetState): target is WholeTargetState {
   return target.state !== "missing" && target.state !== "invalid";
+}
+
+/** Whether somebody has edited one of the two files since the change was prepared. */
+export function isForeignPair(
+  journal: CoordinatedTransactionJournal,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): boolean {
+  return isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
+}
+
+/** Neither copy, nor the damaged file that a restore had set out to replace. */
+function isForeign(
+  target: TransactionTargetState,
+  { type, metadata }: CoordinatedTransactionJournal,
+  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
+): boolean {
+  if (target.state !== "unknown") return false;
+  const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
+  return !replacesDamagedPair || metadata[recordedChecksum] !== target.checksum;
 }
 
 export function isNext(target: TransactionTargetState): boolean {

@@ -7,6 +7,7 @@ import {
   createTransactionRecoveryError,
   hasAllCopies,
   isAllWritten,
+  isForeignPair,
   isNext,
   isUnprepared,
   isWhole,
@@ -53,7 +54,7 @@ export function recoverIncompleteTransactions({
   if (!disk.stat(transactionsFolder)) return [];
   // A killed program can leave names that are not on the disk yet. They must last before anything builds on them.
   disk.flushFolder(dataFolder);
-  return listLeftoverTransactions(transactionsFolder).map((transactionId) => {
+  return listLeftoverTransactions(dataFolder).map((transactionId) => {
     try {
       const result = recoverTransactionFolder(dataFolder, path.join(transactionsFolder, transactionId), validatePair);
       return { transactionId, result };
@@ -161,8 +162,7 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
   const { configPath, tasksPath } = getPaths(dataFolder);
   const config = classifyTargetState(configPath, targets["config.json"]);
   const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
-  const isHandChanged =
-    isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
+  const isHandChanged = isForeignPair(journal, config, tasks);
   const isUseless = isHandChanged || !Object.values(targets).every((copies) => hasAllCopies(transactionFolder, copies));
   const discarded =
     discardStaleTerminalJournalIfSafe(leftover, config, tasks) ??
@@ -236,17 +236,6 @@ function discardUselessJournalIfSafe(
   if (findPairFault(validatePair, current) !== null) return null;
   removeTransactionFolder(transactionFolder);
   return `discarded_stale_${journal.phase}`;
-}
-
-/** Neither copy, nor the damaged file that a restore had set out to replace. */
-function isForeign(
-  target: TransactionTargetState,
-  { type, metadata }: CoordinatedTransactionJournal,
-  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
-): boolean {
-  if (target.state !== "unknown") return false;
-  const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
-  return !replacesDamagedPair || metadata[recordedChecksum] !== target.checksum;
 }
 
 function restoreRecoveredPreviousPair(

@@ -143,13 +143,11 @@ for (const [what, leaveJournal] of Object.entries(leaveFinishedJournal)) {
 
   test(`a finished journal that ${what} leaves it to a later one to settle its own change`, async (t) => {
     t.mock.method(console, "error", () => {});
-    t.mock.timers.enable({ apis: ["Date"] });
     await checkPowerCuts<number>({
       ...pairTrial,
       change(confirm) {
         leaveJournal();
         confirm(2);
-        t.mock.timers.tick(1000);
         changePair(2, 3, { transactionId: "txn_z" });
         confirm(3);
       },
