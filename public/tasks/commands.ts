@@ -9,9 +9,6 @@ import type { TasksApi } from "./requests.ts";
 import type { MutationCommand } from "./store/changes.ts";
 import { createCreationMemory, findChangedTask, holdsSent, type TaskTest } from "./store/lost-answers.ts";
 import {
-  applyOptimisticSettingsPatch,
-  applyOptimisticStatusOrder,
-  applyOptimisticStatusPatch,
   applyOptimisticTaskPatch,
   updateOptimisticMove,
   updateOptimisticRestore,
@@ -24,11 +21,11 @@ import {
   replaceProject,
   replaceSnapshot,
   replaceTask,
-  replaceWorkflow,
   type TaskSnapshot,
 } from "./store/snapshot.ts";
 import type { TaskStore } from "./store/store.ts";
 import { formatTaskKey } from "./task-texts.ts";
+import { createWorkflowChanges } from "./workflow-changes.ts";
 
 export interface CommandSurroundings {
   api: TasksApi;
@@ -182,6 +179,10 @@ function createTaskChanges(api: TasksApi, store: TaskStore) {
         },
         request: (revision) => api.updateProjectAppearance(projectId, { color }, revision),
         reconcile: (draft, { project }) => replaceProject(draft, project),
+        findStored({ revision, projects }, before) {
+          const project = revision === before.revision ? null : projects.find(({ id }) => id === projectId);
+          return project?.color === color ? { revision: Number(revision), project } : null;
+        },
       }),
 
     /** The server looks at what is stored. Should that be newer than the tasks here, they catch up before it matters. */
@@ -222,53 +223,6 @@ function createTaskChanges(api: TasksApi, store: TaskStore) {
         mayKeepRevision: true,
       });
     },
-  };
-}
-
-function createWorkflowChanges(api: TasksApi, store: TaskStore) {
-  const changeWorkflow = <Reply extends { revision: number; workflow: Api.WorkflowSlice }>(
-    command: Omit<MutationCommand<Reply>, "reconcile">,
-  ) => store.mutate<Reply>({ ...command, reconcile: (draft, { workflow }) => replaceWorkflow(draft, workflow) });
-
-  return {
-    updateWorkflowSettings: (patch: Api.SettingsPatch) =>
-      changeWorkflow({
-        action: "workflow-settings",
-        optimistic: (draft) => applyOptimisticSettingsPatch(draft, patch),
-        request: (revision) => api.updateSettings(patch, revision),
-      }),
-
-    createWorkflowStatus: (payload: Api.CreateStatusPayload) =>
-      changeWorkflow({
-        action: "workflow-status-create",
-        request: (revision) => api.createStatus(payload, revision),
-      }),
-
-    updateWorkflowStatus: (statusId: string, patch: Api.UpdateStatusPayload) =>
-      changeWorkflow({
-        action: "workflow-status-update",
-        optimistic: (draft) => applyOptimisticStatusPatch(draft, statusId, patch),
-        request: (revision) => api.updateStatus(statusId, patch, revision),
-      }),
-
-    deleteWorkflowStatus: (statusId: string, payload: Api.DeleteStatusPayload = {}) =>
-      changeWorkflow({
-        action: "workflow-status-delete",
-        request: (revision) => api.deleteStatus(statusId, payload, revision),
-      }),
-
-    reorderWorkflowStatuses: (orderedStatusIds: string[]) =>
-      changeWorkflow({
-        action: "workflow-status-reorder",
-        optimistic: (draft) => applyOptimisticStatusOrder(draft, orderedStatusIds),
-        request: (revision) => api.reorderStatuses(orderedStatusIds, revision),
-      }),
-
-    resetWorkflow: (payload: Api.ResetWorkflowPayload = {}) =>
-      changeWorkflow({
-        action: "workflow-reset",
-        request: (revision) => api.resetWorkflow(payload, revision),
-      }),
   };
 }
 

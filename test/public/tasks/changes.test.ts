@@ -118,6 +118,22 @@ test("a change whose answer is lost is found among the tasks, and no creation ha
   assert.ok(await commands.executeUpdateTask(find("А").id, { description: "Текст " }));
   assert.deepEqual(notices.splice(0), ["Task создан.", "TASK-1 сохранён."]);
 
+  wire.losesAnswer = true;
+  const { status } = await commands.createWorkflowStatus({ label: " Отложено ", color: "amber" });
+  assert.equal(snapshot().statuses.find(({ id }) => id === status.id)?.label, "Отложено");
+  const order = store.getWorkingStatuses().map(({ id }) => id);
+  const changes: (() => Promise<unknown>)[] = [
+    () => commands.updateWorkflowStatus(status.id, { label: "Ждём" }),
+    () => commands.reorderWorkflowStatuses([status.id, ...order.slice(0, -1)]),
+    () => commands.updateWorkflowSettings({ dateFields: { startDate: { enabled: false } } }),
+    () => commands.deleteWorkflowStatus(status.id),
+    () => commands.updateProjectColor(cardId("a"), "pink"),
+  ];
+  for (const change of changes) {
+    wire.losesAnswer = true;
+    await change();
+  }
+
   const busy = () => Response.json({ ok: false, error: { code: "EBUSY", message: "Файл занят." } }, { status: 500 });
   for (const [answer, title] of [[busy(), "500"] as const, [Response.json({}), "200"] as const]) {
     wire.otherAnswer = answer;
