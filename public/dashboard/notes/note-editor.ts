@@ -59,7 +59,7 @@ function writeOverSelected(view: EditorView, event: InputEvent): void {
 function actOf(transaction: Transaction, { from, to }: Selection): unknown {
   const growth = transaction.doc.content.size - transaction.before.content.size;
   if (transaction.getMeta("uiEvent") || !transaction.selection.empty) return null;
-  if (growth + to - from === 1) return "writing";
+  if (growth + to - from === 1) return "writing"; // also over what was selected
   return transaction.getMeta("composition") ?? (growth === -1 ? "erasing" : null);
 }
 

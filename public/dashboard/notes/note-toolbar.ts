@@ -29,12 +29,7 @@ export function createNoteToolbar(format: (command: string) => void): HTMLElemen
   return toolbar;
 }
 
-function createCardNoteFormatButton(
-  label: string | HTMLElement,
-  title: string,
-  command: string,
-  value?: string,
-): HTMLButtonElement {
+function createCardNoteFormatButton(label: string | HTMLElement, title: string, command: string, value?: string) {
   const button = createIconButton(label, title);
   button.dataset.noteCommand = command;
   if (value) button.dataset.noteValue = value;
