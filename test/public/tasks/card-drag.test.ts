@@ -10,11 +10,16 @@ function titlesOf({ tasks }: PublicTaskState, status: string): string[] {
   return inStatus.sort((left, right) => left.rank - right.rank).map(({ title }) => title);
 }
 
-/** Presses a card's handle and takes it to the middle of a place, or a bit above or below. */
-async function drag(page: Page, title: string, place: Locator, below = 0): Promise<void> {
+/** Presses a card's handle, which is there as soon as the pointer is over the card. */
+async function takeHold(page: Page, title: string): Promise<void> {
   await findCard(page, title).hover();
   await findCard(page, title).locator(".tasks-task-drag-handle").hover();
   await page.mouse.down();
+}
+
+/** Takes a card to the middle of a place, or a bit above or below. */
+async function drag(page: Page, title: string, place: Locator, below = 0): Promise<void> {
+  await takeHold(page, title);
   const box = await place.boundingBox();
   assert.ok(box);
   await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2 + below, { steps: 4 });
@@ -53,8 +58,7 @@ test("a card is dropped where the gap opens, and nowhere else", async (context) 
   await page.keyboard.press("Escape");
   await page.mouse.up();
   // A handle that is only held: Escape lets go of it, and the board stays.
-  await findCard(page, "В").locator(".tasks-task-drag-handle").hover();
-  await page.mouse.down();
+  await takeHold(page, "В");
   await page.keyboard.press("Escape");
   await page.mouse.up();
   assert.deepEqual([moves, await page.locator(".tasks-task-drop-placeholder, .drag-preview").count()], [[], 0]);
@@ -99,6 +103,27 @@ test("a column that is scrolled under the dragged card takes it where it is then
   await page.mouse.up();
   await page.getByText("TASK-1 перемещён").waitFor();
   assert.ok((await titlesIn(findColumn(page, "to_do"))).indexOf("Письмо") > 15);
+});
+
+test("whoever reaches into the board as a search is cleared finds every card in its place", async (context) => {
+  const titles = Array.from({ length: 30 }, (_, index) => `Задача ${index + 1}`);
+  const { page } = await openBoard(context, { tasks: inStatus("to_do", ...titles) });
+  /** All within one frame, before the cards out of sight come by themselves. */
+  const clearSearch = (act?: string) =>
+    page.evaluate((type) => {
+      TamselTasks.store.setQueryState({ search: "Задача 30" });
+      TamselTasks.store.setQueryState({ search: "" });
+      const card = document.querySelector(".tasks-kanban-card");
+      if (type) card?.dispatchEvent(new KeyboardEvent(type, { key: "Tab", bubbles: true }));
+      return Array.from(document.querySelectorAll(".tasks-kanban-card-title"), ({ textContent }) => textContent);
+    }, act);
+  assert.notDeepEqual(await clearSearch(), titles);
+  assert.deepEqual(await clearSearch("keydown"), titles);
+  assert.deepEqual(await clearSearch("pointerdown"), titles);
+
+  await takeHold(page, "Задача 5");
+  assert.deepEqual(await clearSearch(), titles, "with a handle already held");
+  await page.mouse.up();
 });
 
 test("a change that another tab has overtaken shows what is true now", async (context) => {
