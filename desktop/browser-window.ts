@@ -115,8 +115,6 @@ function browserArguments({ address, width, height }: WindowOptions, profile: st
     `--window-size=${width},${height}`,
     "--no-first-run",
     "--no-default-browser-check",
-    // Its offer would cover the page's own buttons.
-    "--disable-features=Translate",
     ...(piped ? ["--remote-debugging-pipe"] : []),
     ...rootArguments(),
   ];
