@@ -154,10 +154,14 @@ test("a copied cache reaches no file outside, and a site's redirect not this pro
 });
 
 test("an icon that would keep the page or the download busy is refused", async () => {
-  const nested = [1, 2].map((level) => `<s:g id="a${level}"><s:use xlink:href="#a${level - 1}"/></s:g>`).join("");
+  const nest = (prefix: string) =>
+    [1, 2].map((level) => `<g id="a${level}"><${prefix}:use xlink:href="#a${level - 1}"/></g>`).join("");
   const answers: Record<string, [answer: string, refusal: RegExp | null]> = {
-    simple: ["200 OK\r\n\r\n<svg><clipPath id='a'/><path/></svg>", null],
-    nested: [`200 OK\r\n\r\n<svg>${nested}</svg>`, /не изображение/],
+    simple: ["200 OK\r\n\r\n<?xml version='1.0' encoding='UTF-8'?><svg><clipPath id='a'/><path/></svg>", null],
+    nested: [`200 OK\r\n\r\n<svg>${nest("s")}</svg>`, /не изображение/],
+    "nested under an odd name": [`200 OK\r\n\r\n<svg>${nest("s\uFEFF")}</svg>`, /не изображение/],
+    "in another encoding": ["200 OK\r\n\r\n<?xml version='1.0' encoding='koi8-r'?><svg/>", /не изображение/],
+    filtered: ["200 OK\r\n\r\n<svg><g style='filter:blur(9px)'/></svg>", /не изображение/],
     hidden: ["200 OK\r\n\r\n<svg><image href='data:image/svg+xml;base64,'/></svg>", /не изображение/],
     slow: ["200 OK\r\nContent-Length: 9\r\n\r\n<svg>", /Таймаут/],
     switching: ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /не получен/],
