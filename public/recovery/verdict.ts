@@ -143,9 +143,23 @@ function getRecoveryNextStep(state: RecoveryState): string {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }
   if (isSoundAgain(state)) return RESTART;
+  if (isDamageForGood(state)) return START_AFRESH;
   return hasRecoverySources(state)
     ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
     : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
+}
+
+const START_AFRESH =
+  "Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите оба файла в другое место: Quillet начнёт с пустого рабочего пространства.";
+
+/** What the files hold is damaged, and no copy can replace it: damaged tasks need one that has some. */
+function isDamageForGood({ runtime, catalog, overview }: RecoveryState): boolean {
+  const isDamaged = ["config_invalid", "tasks_invalid", "semantic_pair_invalid"].includes(runtime?.primaryState ?? "");
+  if (!isDamaged || !catalog || !overview) return false;
+  const needsTasks = overview.currentState.tasks.status === "invalid";
+  return !catalog.sources.some(
+    ({ status, composition }) => status.validity === "valid" && (composition.tasks || !needsTasks),
+  );
 }
 
 /**

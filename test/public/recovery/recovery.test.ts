@@ -88,6 +88,17 @@ test("where only the settings are damaged, their copies are offered, and the tas
   assert.equal(tasks[0].title, "Остаётся");
 });
 
+test("where nothing can be restored, the center says how to begin anew", async (context) => {
+  const { page, program } = await openDashboard(context);
+  await program.stop();
+  fs.rmSync(path.join(program.dataDir, "backups"), { recursive: true });
+  fs.writeFileSync(path.join(program.dataDir, "config.json"), "{");
+  const again = await startProgram({ dataDir: program.dataDir });
+  context.after(again.stop);
+  await page.goto(again.url);
+  await page.getByText("перенесите оба файла в другое место").waitFor();
+});
+
 test("a change that could not be saved is saved before a restore, or its loss is told", async (context) => {
   const { page, errors, readConfig } = await openRenamed(context);
   await page.click("#editModeToggle");
