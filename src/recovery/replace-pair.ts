@@ -8,10 +8,14 @@ import type {
   RestoreFailureDetails,
   RestoreProtection,
 } from "../../model/recovery.ts";
+import type { TaskState } from "../../model/tasks/state.ts";
+import { validateTasksState } from "../../model/tasks/validate.ts";
+import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { addHistoryCopy, listLegacyConfigHistory } from "../dashboard/history.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
+import { readJsonFile } from "../storage/atomic-json.ts";
 import { getPaths } from "../storage/paths.ts";
-import { createUnifiedSnapshot } from "../storage/snapshots.ts";
+import { createUnifiedSnapshot, listUnifiedSnapshots } from "../storage/snapshots.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
@@ -103,11 +107,11 @@ function protect(replacement: Replacement, previous: ReturnType<typeof findSound
  * No screen offers a diagnostic bundle, and the dashboard or the tasks in it may be sound and newer than any copy that is
  * listed. So that half is kept as such a copy, the tasks beside the newest dashboard that they fit.
  */
-function keepSoundHalf({ dataFolder, source, current, target }: Replacement): void {
+function keepSoundHalf({ dataFolder, source, current }: Replacement): void {
   const { config, configText, state, tasksText } = current;
   if (config && configText) addHistoryCopy(configText, { dataFolder });
-  const fittingConfigText = state && tasksText && findDashboardFor(tasksText.text, { dataFolder, target });
-  if (!fittingConfigText) return;
+  const fittingConfigText = state && findDashboardFor(state, dataFolder);
+  if (!fittingConfigText || !tasksText) return;
   createUnifiedSnapshot({
     dataFolder,
     configText: fittingConfigText,
@@ -117,18 +121,14 @@ function keepSoundHalf({ dataFolder, source, current, target }: Replacement): vo
   });
 }
 
-function findDashboardFor(tasksText: string, { dataFolder, target }: Pick<Replacement, "dataFolder" | "target">) {
-  const copies = listLegacyConfigHistory({ dataFolder }).reverse();
-  const readers = copies.map(
-    ({ filePath }) =>
-      () =>
-        readStoredText(filePath, { attempts: 1 })?.text ?? "",
-  );
-  for (const read of [...readers, () => target.configText]) {
+function findDashboardFor(state: TaskState, dataFolder: string): string | null {
+  const snapshots = listUnifiedSnapshots({ dataFolder }).map(({ configPath }) => configPath);
+  const historyCopies = listLegacyConfigHistory({ dataFolder }).map(({ filePath }) => filePath);
+  for (const file of [...snapshots, ...historyCopies].reverse()) {
     try {
-      const configText = read();
-      validateConfigTasksPairTexts({ configText, tasksText });
-      return configText;
+      const { text, value } = readJsonFile(file);
+      validateTasksState(state, { config: normalizeAndValidateCompleteConfig(value) });
+      return text;
     } catch {
       // An older one may fit.
     }

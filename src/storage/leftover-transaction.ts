@@ -14,6 +14,7 @@ import {
   COORDINATED_TRANSACTION_VERSION,
   type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
+  removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
   type TransactionCopies,
@@ -65,6 +66,19 @@ function knowsTargets(dataFolder: string, transactionFolder: string): boolean {
   } catch {
     // Its turn will tell what is wrong with it.
     return true;
+  }
+}
+
+/**
+ * Removes for good what is left of changes that are settled. Where a disk has refused to flush that, a power cut could bring
+ * such a journal back beside the files of a later change.
+ */
+export function removeSettledTransactions(dataFolder: string): void {
+  const transactionsFolder = getTransactionsFolder(dataFolder);
+  if (!disk.stat(transactionsFolder)) return;
+  for (const { name, isFolder } of disk.list(transactionsFolder)) {
+    const folder = path.join(transactionsFolder, name);
+    if (isFolder && isUnprepared(disk.list(folder))) removeTransactionFolder(folder);
   }
 }
 

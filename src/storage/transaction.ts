@@ -3,6 +3,7 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
+import { removeSettledTransactions } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
 import {
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -100,6 +101,7 @@ export function createPreparedConfigTasksTransaction(
   validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "previous" });
   validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "next" });
 
+  removeSettledTransactions(dataFolder);
   const transactionId = options.transactionId || createTransactionId();
   const { transactionFolder, journal } = prepareTransaction<CoordinatedTransactionJournal>(
     dataFolder,

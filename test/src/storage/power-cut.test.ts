@@ -155,6 +155,28 @@ for (const [what, leaveJournal] of Object.entries(leaveFinishedJournal)) {
   });
 }
 
+test("a change that failed for good comes back beside no other", (t) => {
+  t.mock.method(console, "error", () => {});
+  return checkPowerCuts<number>({
+    ...pairTrial,
+    change(confirm) {
+      let isPrepared = false;
+      const restoreDisk = replaceDisk((real) => ({
+        ...real,
+        flushFolder(folder) {
+          isPrepared ||= real.stat(path.join(folder, "transaction.json")) !== null;
+          if (isPrepared && folder !== dataFolder) throw Object.assign(new Error("failed"), { code: "EIO" });
+          real.flushFolder(folder);
+        },
+      }));
+      assert.throws(() => changePair(1, 2), { code: "EIO" });
+      restoreDisk();
+      changePair(1, 2, { nextTasksText: document(2, "another") });
+      confirm(2);
+    },
+  });
+});
+
 test("a confirmed change that was damaged before its journal was gone is never undone", (t) => {
   t.mock.method(console, "error", () => {});
   return checkPowerCuts<number>({
