@@ -47,38 +47,45 @@ export function createTransactionRecoveryError(message: string, details: unknown
 
 /**
  * The names of the transaction folders, in the order in which a start must settle them. An old journal that could not be
- * removed can't judge files that a later change has left half done: so those that don't know the files come last.
+ * removed can't judge files that a later change has left half done: so it comes last.
  */
 export function listLeftoverTransactions(dataFolder: string): string[] {
   const transactionsFolder = getTransactionsFolder(dataFolder);
   const names = disk.list(transactionsFolder).flatMap(({ name, isFolder }) => (isFolder ? name : []));
-  const strangers = names.filter((name) => !knowsTargets(dataFolder, path.join(transactionsFolder, name)));
-  return [...names.filter((name) => !strangers.includes(name)).sort(), ...strangers.sort()];
+  const old = names.filter((name) => isOutOfDate(dataFolder, path.join(transactionsFolder, name)));
+  return [...names.filter((name) => !old.includes(name)).sort(), ...old.sort()];
 }
 
-function knowsTargets(dataFolder: string, transactionFolder: string): boolean {
+function isOutOfDate(dataFolder: string, transactionFolder: string): boolean {
   const { configPath, tasksPath } = getPaths(dataFolder);
   try {
     const journal = readTransactionJournal(transactionFolder);
-    if (journal.transactionVersion === 1) return classifyTargetState(configPath, journal.files).state !== "unknown";
+    if (isOver(journal)) return true;
+    if (journal.transactionVersion === 1) return classifyTargetState(configPath, journal.files).state === "unknown";
     const { "config.json": config, "tasks.json": tasks } = journal.targets;
-    return !isForeignPair(journal, classifyTargetState(configPath, config), classifyTargetState(tasksPath, tasks));
+    return isForeignPair(journal, classifyTargetState(configPath, config), classifyTargetState(tasksPath, tasks));
   } catch {
     // Its turn will tell what is wrong with it.
-    return true;
+    return false;
   }
 }
 
 /**
- * Removes for good what is left of changes that are settled. Where a disk has refused to flush that, a power cut could bring
- * such a journal back beside the files of a later change.
+ * Removes what a disk has refused to remove, or to remove for good, after earlier changes: a power cut could bring such a
+ * journal back beside the files of a later one.
  */
 export function removeSettledTransactions(dataFolder: string): void {
   const transactionsFolder = getTransactionsFolder(dataFolder);
-  if (!disk.stat(transactionsFolder)) return;
-  for (const { name, isFolder } of disk.list(transactionsFolder)) {
-    const folder = path.join(transactionsFolder, name);
-    if (isFolder && isUnprepared(disk.list(folder))) removeTransactionFolder(folder);
+  const entries = disk.stat(transactionsFolder) ? disk.list(transactionsFolder) : [];
+  const folders = entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(transactionsFolder, name));
+  folders.filter(isSettled).forEach(removeTransactionFolder);
+}
+
+function isSettled(transactionFolder: string): boolean {
+  try {
+    return isUnprepared(disk.list(transactionFolder)) || isOver(readTransactionJournal(transactionFolder));
+  } catch {
+    return false;
   }
 }
 
@@ -159,6 +166,11 @@ export function isNext(target: TransactionTargetState): boolean {
 /** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
 export function mayBeConfirmed({ phase }: TransactionJournal): boolean {
   return phase === "verified" || phase === "completed";
+}
+
+/** Whether nothing is left to do but to remove the journal. */
+export function isOver({ phase }: TransactionJournal): boolean {
+  return phase === "completed" || phase === "rolled_back";
 }
 
 /** The phases that begin once every file of the change is in its place. */

@@ -9,6 +9,7 @@ import {
   isAllWritten,
   isForeignPair,
   isNext,
+  isOver,
   isUnprepared,
   isWhole,
   listLeftoverTransactions,
@@ -208,7 +209,7 @@ function discardStaleTerminalJournalIfSafe(
   tasks: TransactionTargetState,
 ): RecoveryOutcome | null {
   const { id: transactionId, phase } = journal;
-  if ((phase !== "completed" && phase !== "rolled_back") || !isWhole(config) || !isWhole(tasks)) return null;
+  if (!isOver(journal) || !isWhole(config) || !isWhole(tasks)) return null;
   const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_after_terminal" };
   const validationError = findPairFault(validatePair, current);
   if (validationError === null) {
