@@ -31,7 +31,8 @@ interface HistoryOptions {
   maxHistoryFiles?: number;
 }
 
-const HISTORY_COPY_NAME = /^config\..+\.backup\.json$/s;
+/** The part between is the time of the copy, unless somebody else has made it. */
+export const HISTORY_COPY_NAME = /^config\.(.+)\.backup\.json$/s;
 
 /** What each copy was found to hold, by path. A copy is written once, so name, size and times tell it apart. */
 const rememberedChecksums = new Map<string, { stamp: string; checksum: string | null }>();

@@ -3,11 +3,12 @@
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { RecoverySourceCounts, RecoverySourceDescriptor, RecoverySourceType } from "../../model/recovery.ts";
+import { HISTORY_COPY_NAME } from "../dashboard/history.ts";
 import type { RetryOptions } from "../storage/atomic-json.ts";
 import { disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readFolderStamp } from "../storage/snapshot-folders.ts";
-import { type EarlierCopy, inspectDashboardFile, inspectSnapshotFolder, isHistoryCopyName } from "./earlier-copy.ts";
+import { type EarlierCopy, inspectDashboardFile, inspectSnapshotFolder } from "./earlier-copy.ts";
 
 interface ListedCopy {
   location: string;
@@ -77,7 +78,7 @@ function findCopies(dataFolder: string): string[] {
   const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
   const entries = disk.stat(backupHistoryFolder) ? disk.list(backupHistoryFolder) : [];
   const copies = entries
-    .filter(({ name, isFile, isFolder }) => isFolder || (isFile && isHistoryCopyName(name)))
+    .filter(({ name, isFile, isFolder }) => isFolder || (isFile && HISTORY_COPY_NAME.test(name)))
     .map(({ name }) => path.join(backupHistoryFolder, name));
   return disk.stat(backupPath) ? [...copies, backupPath] : copies;
 }

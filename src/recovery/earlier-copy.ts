@@ -9,6 +9,7 @@ import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { inspectCardIds, validateWorkspaceIds } from "../dashboard/card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
+import { HISTORY_COPY_NAME } from "../dashboard/history.ts";
 import { checksumText, type RetryOptions } from "../storage/atomic-json.ts";
 import { MANIFEST_FILE_NAME } from "../storage/snapshot-folders.ts";
 import { readStoredText } from "../storage/stored-text.ts";
@@ -39,13 +40,8 @@ type Identity = Pick<
   "id" | "sourceType" | "createdAt" | "reason" | "protected" | "composition" | "manifest"
 >;
 
-const HISTORY_COPY_NAME = /^config\.(.+)\.backup\.json$/s;
 const STORED_TIMESTAMP = /^(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-(\d{3}Z)$/;
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:T.*)?$/;
-
-export function isHistoryCopyName(name: string): boolean {
-  return HISTORY_COPY_NAME.test(name);
-}
 
 export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): EarlierCopy {
   const folderName = path.basename(folder);
@@ -90,7 +86,7 @@ export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): Ear
 /** "config.backup.json" or one of the history copies in "backups". */
 export function inspectDashboardFile(file: string, modifiedMs: number, retry?: RetryOptions): EarlierCopy {
   const fileName = path.basename(file);
-  const isHistoryCopy = isHistoryCopyName(fileName);
+  const isHistoryCopy = HISTORY_COPY_NAME.test(fileName);
   const identity: Identity = {
     id: isHistoryCopy ? `legacy:history:${checksumText(fileName).slice(0, 20)}` : "legacy:latest-config",
     sourceType: isHistoryCopy ? "legacy_config_history" : "legacy_latest_config",
