@@ -118,9 +118,15 @@ export function keepToPage(
     if (event === "Fetch.requestPaused") decide(params as PausedRequest);
     if (event === "Runtime.bindingCalled") openingWindow((params as { payload: string }).payload);
     if (event === "Target.targetCreated") noticeTarget((params as { targetInfo: Target }).targetInfo);
-    if (event === "Target.targetDestroyed" && (params as Target).targetId === page) endClosing(true);
+    if (event === "Target.targetDestroyed" && (params as Target).targetId === page) leave();
     // The browser itself asks nothing else.
     if (event === "Page.javascriptDialogClosed" && !(params as { result: boolean }).result) endClosing(false);
+  }
+
+  /** On macOS a browser outlives its last window, elsewhere one of its own pages may still be open. */
+  function leave(): void {
+    endClosing(true);
+    void call("Browser.close");
   }
 
   /** The window is the first to open. */

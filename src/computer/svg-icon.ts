@@ -5,7 +5,7 @@ const DRAWS_OTHERS = /<(?:[^ \t\r\n<>/]+:)?(?:use|pattern|mask|clipPath|marker)[
 /** Its steps may each draw the one before twice. Harmless is only `color-interpolation-filters`, which many shapes name. */
 const FILTER = /filter(?!s)/i;
 /** Ways to write something that a search for it doesn't find: encodings, entities, escapes, style sheets in pieces. */
-const OBSCURE = /\0|\sencoding\s*=\s*.(?!utf-8|UTF-8)|<!ENTITY|&#|\\|<(?:[^ \t\r\n<>/]+:)?style[^>]*>[^<]*<(?!\/)/;
+const OBSCURE = /\0|\sencoding\s*=\s*["'](?!utf-8|UTF-8)|<!ENTITY|&#|\\|<(?:[^ \t\r\n<>/]+:)?style[^>]*>[^<]*<(?!\/)/;
 
 /**
  * Whether an SVG icon is drawn at once, since a kilobyte can freeze the page that shows it. One part that draws others

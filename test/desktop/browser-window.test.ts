@@ -14,11 +14,10 @@ case "$*" in *--remote-debugging-pipe*) exit 0 ;; esac
 : > "\${0%/*}/shown"
 `;
 
-/** Shows a page whose user keeps it at the first request to close it. */
+/** Its user keeps the page when the program asks to close it, and closes it later. The browser itself stays. */
 const ASKING_BROWSER = `#!${process.execPath}
 const fs = require("node:fs");
 const say = (message) => fs.writeSync(4, JSON.stringify(message) + "\\0");
-let requests = 0;
 fs.createReadStream("", { fd: 3, encoding: "utf8" }).on("data", (text) => {
   for (const message of text.split("\\0").filter(Boolean)) {
     const { id, method } = JSON.parse(message);
@@ -26,10 +25,11 @@ fs.createReadStream("", { fd: 3, encoding: "utf8" }).on("data", (text) => {
     if (method === "Target.setDiscoverTargets") {
       say({ method: "Target.targetCreated", params: { targetInfo: { targetId: "a", type: "page" } } });
     }
-    if (method !== "Page.close") continue;
-    requests += 1;
-    if (requests === 1) say({ method: "Page.javascriptDialogClosed", params: { result: false } });
-    else process.exit(say({ method: "Target.targetDestroyed", params: { targetId: "a" } }));
+    if (method === "Page.close") {
+      say({ method: "Page.javascriptDialogClosed", params: { result: false } });
+      say({ method: "Target.targetDestroyed", params: { targetId: "a" } });
+    }
+    if (method === "Browser.close") process.exit();
   }
 });
 `;
@@ -77,16 +77,19 @@ test("a closed window is noticed at once, but a page handed to a left-over brows
   assert.equal(isHeldClosed, false, "the left-over window still shows the page");
 });
 
-test("a window that its user keeps open asks again the next time", { skip }, async (context) => {
+test("the user may keep the window, and its browser ends when they close it", {
+  skip,
+  timeout: 60_000,
+}, async (context) => {
   const folder = installBrowser(context, ASKING_BROWSER);
-  const heard: string[] = [];
-  const window = openBrowserWindow(WINDOW, path.join(folder, "profile"), {
-    ...EVENTS,
-    keptOpen: () => heard.push("kept"),
-    closed: () => heard.push("closed"),
+  let isKept = false;
+  await new Promise<void>((closed) => {
+    const keptOpen = () => {
+      isKept = true;
+    };
+    const window = openBrowserWindow(WINDOW, path.join(folder, "profile"), { ...EVENTS, keptOpen, closed });
+    // The browser answers by then, and so can be asked to close.
+    void Promise.resolve(window.bringUp()).then(() => window.close());
   });
-  await window.bringUp();
-  await window.close();
-  await window.close();
-  assert.deepEqual(heard, ["kept", "closed"]);
+  assert.equal(isKept, true);
 });
