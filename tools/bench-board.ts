@@ -1,9 +1,9 @@
-// The second part of `npm run bench`: how long the page computes, in scripts, styles and layout, for what the user does
-// on the board. The boards take turns, so that a busy computer slows all of them; the smallest tells how fast it is.
+// The second part of `npm run bench`: the longest frame of what the user does on the board, in the processor's own time.
+// The boards take turns, so that a busy computer slows all of them; the smallest tells how fast it is.
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { type Browser, type CDPSession, chromium, type Page } from "playwright-core";
+import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../desktop/installed-browser.ts";
 import { createInitialTasksState } from "../model/tasks/defaults.ts";
 import { TASK_RANK_STEP } from "../model/tasks/order.ts";
@@ -17,22 +17,47 @@ declare const TamselTasks: Tracker;
 
 interface Action {
   name: string;
+  /** In milliseconds, with 3,000 tasks. */
+  goal: number;
   run(page: Page, round: number, tasks: TaskRecord[]): Promise<unknown>;
-  /** Not measured: before the first round, after every one, and after the last. */
+  /** Not measured: before the first round, before each, after each, and after the last. */
   begin?(page: Page): Promise<unknown>;
+  prepare?(page: Page): Promise<unknown>;
   undo?(page: Page): Promise<unknown>;
   end?(page: Page): Promise<unknown>;
 }
 
-const WARM_UP_ROUNDS = 5;
-const MEASURED_ROUNDS = 25;
-const STATUSES = ["backlog", "specification", "to_do", "in_progress", "ready_to_release", "release", "done"];
-const SEARCHES = ["материалы", "", "1", ""];
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** When it began, and what it took of the processor, in microseconds. */
+  ts: number;
+  tdur?: number;
+}
 
-/** None looks for an element while it is measured: that would take longer than what it does. */
+const WARM_UP_ROUNDS = 1;
+const MEASURED_ROUNDS = 5;
+const FRAME_MS = 16;
+const STATUSES = ["backlog", "specification", "to_do", "in_progress", "ready_to_release", "release", "done"];
+
+const searchFor = async (page: Page, text: string) => {
+  await page.locator("[data-tasks-query-search]").fill(text);
+  await page.waitForTimeout(200); // the board waits for more letters
+};
+const settle = (page: Page) => page.waitForTimeout(1_000);
+
 const ACTIONS: Action[] = [
   {
+    name: "opening",
+    goal: 100,
+    prepare: openDashboard,
+    run: (page) => page.evaluate(() => void setTimeout(() => TamselTasks.openBoard())),
+    undo: settle,
+  },
+  {
     name: "moving a task",
+    goal: FRAME_MS,
     run: (page, round, tasks) =>
       page.evaluate(async ([taskId, statusId]) => void (await TamselTasks.actions.moveTask(taskId, statusId)), [
         tasks[round]?.id ?? "",
@@ -41,6 +66,7 @@ const ACTIONS: Action[] = [
   },
   {
     name: "dragging",
+    goal: FRAME_MS,
     async begin(page) {
       await page.locator(".tasks-kanban-card").first().hover();
       await page.locator(".tasks-task-drag-handle").first().hover();
@@ -55,49 +81,65 @@ const ACTIONS: Action[] = [
   },
   {
     name: "searching",
-    begin: (page) => page.locator("[data-tasks-query-search]").focus(),
-    async run(page, round) {
-      await page.keyboard.press("Control+A");
-      await page.keyboard.press("Delete");
-      await page.keyboard.insertText(SEARCHES[round % SEARCHES.length] ?? "");
-      await page.waitForTimeout(200); // the board waits for more letters
-    },
+    goal: FRAME_MS,
+    run: (page) => searchFor(page, "материалы"),
+    undo: (page) => searchFor(page, "").then(() => settle(page)),
+  },
+  {
+    name: "clearing it",
+    goal: FRAME_MS,
+    prepare: (page) => searchFor(page, "материалы").then(() => settle(page)),
+    run: (page) => searchFor(page, ""),
+    undo: settle,
   },
   {
     name: "opening a task",
+    goal: FRAME_MS,
     run: (page) => page.mouse.click(150, 262),
     undo: (page) => page.keyboard.press("Escape"),
   },
 ];
 
 const browser = await chromium.launch({ executablePath: findBrowser() ?? "" });
-const boards = [await openBoard(browser, 50), await openBoard(browser, 1_000), await openBoard(browser, 5_000)];
-console.log("\nComputing on the board; the goal is 16 ms with 1,000 tasks and 50 ms with 5,000");
+const boards = [await startBoard(50), await startBoard(1_000), await startBoard(3_000)];
+console.log("\nThe longest frame on the board");
 for (const action of ACTIONS) await measure(action);
 await browser.close();
 for (const { stop } of boards) await stop();
 
-async function measure({ name, run, begin, undo, end }: Action): Promise<void> {
+async function measure({ name, goal, run, begin, prepare, undo, end }: Action): Promise<void> {
   for (const { page } of boards) await begin?.(page);
   for (let round = 0; round < WARM_UP_ROUNDS + MEASURED_ROUNDS; round += 1) {
-    for (const { page, session, tasks, times } of boards) {
-      const before = await readComputingTime(session);
-      await run(page, round, tasks);
-      await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
-      if (round >= WARM_UP_ROUNDS) times.push((await readComputingTime(session)) - before);
+    for (const { page, tasks, times } of boards) {
+      await prepare?.(page);
+      const time = await measureLongestFrame(page, () => run(page, round, tasks));
+      if (round >= WARM_UP_ROUNDS) times.push(time);
       await undo?.(page);
     }
   }
   for (const { page } of boards) await end?.(page);
   const results = boards.map(({ tasks, times }) => `${summarize(times.splice(0))} with ${tasks.length}`);
-  console.log(`  ${name.padEnd(15)} ${results.join(", ")}`);
+  console.log(`  ${name.padEnd(15)} ${results.join(", ")}; the goal is ${goal} ms`);
 }
 
-/** Milliseconds of the processor's own time since the page was opened. */
-async function readComputingTime(session: CDPSession): Promise<number> {
-  const { metrics } = await session.send("Performance.getMetrics");
-  const parts = ["ScriptDuration", "RecalcStyleDuration", "LayoutDuration"];
-  return metrics.reduce((sum, { name, value }) => sum + (parts.includes(name) ? value * 1000 : 0), 0);
+/** Milliseconds that the page computes from one picture to the next. */
+async function measureLongestFrame(page: Page, act: () => Promise<unknown>): Promise<number> {
+  await browser.startTracing(page, { categories: ["disabled-by-default-devtools.timeline"] });
+  await act();
+  await page.evaluate(async () => {
+    for (let frame = 0; frame < 20; frame += 1) await new Promise(requestAnimationFrame);
+  });
+  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] };
+  const computed = new Map<string, number>();
+  let longest = 0;
+  for (const { name, pid, tid, tdur = 0 } of traceEvents.sort((left, right) => left.ts - right.ts)) {
+    const thread = `${pid} ${tid}`;
+    if (name === "RunTask") computed.set(thread, (computed.get(thread) ?? 0) + tdur / 1000);
+    if (name !== "Commit") continue; // the picture is ready
+    longest = Math.max(longest, computed.get(thread) ?? 0);
+    computed.delete(thread);
+  }
+  return longest;
 }
 
 /** The median, and in brackets what the middle half of the times lies between. */
@@ -107,27 +149,27 @@ function summarize(times: number[]): string {
   return `${median} ms (${low}–${high})`;
 }
 
-async function openBoard(opened: Browser, taskCount: number) {
+async function openDashboard(page: Page): Promise<void> {
+  await page.reload();
+  await page.waitForSelector("#grid .card", { timeout: 60_000 });
+}
+
+async function startBoard(taskCount: number) {
   const dataDir = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-bench-"));
   const tasks = Array.from({ length: taskCount }, (_, index) => createTask(index + 1));
   const state = { ...createInitialTasksState(), nextTaskNumber: taskCount + 1, tasks };
   fs.writeFileSync(path.join(dataDir, "config.json"), "{}");
   fs.writeFileSync(path.join(dataDir, "tasks.json"), JSON.stringify(state));
   const program = await startProgram({ dataDir });
-  const context = await opened.newContext({ viewport: { width: 1440, height: 900 } });
+  const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
   await context.addCookies([createProgressCookie()]);
   const page = await context.newPage();
   await page.goto(program.url);
-  await page.waitForSelector("#grid .card", { timeout: 60_000 });
-  await page.evaluate(() => void TamselTasks.openBoard());
-  await page.waitForSelector(".tasks-kanban-card");
-  const session = await context.newCDPSession(page);
-  await session.send("Performance.enable", { timeDomain: "threadTicks" });
   const stop = async () => {
     await program.stop();
     fs.rmSync(dataDir, { recursive: true, force: true });
   };
-  return { tasks, page, session, stop, times: [] as number[] };
+  return { tasks, page, stop, times: [] as number[] };
 }
 
 function createTask(number: number): TaskRecord {
