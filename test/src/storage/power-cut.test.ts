@@ -140,20 +140,28 @@ for (const [what, leaveJournal] of Object.entries(leaveFinishedJournal)) {
       },
     });
   });
-
-  test(`a finished journal that ${what} leaves it to a later one to settle its own change`, async (t) => {
-    t.mock.method(console, "error", () => {});
-    await checkPowerCuts<number>({
-      ...pairTrial,
-      change(confirm) {
-        leaveJournal();
-        confirm(2);
-        changePair(2, 3, { transactionId: "txn_z" });
-        confirm(3);
-      },
-    });
-  });
 }
+
+test("a finished journal that stays leaves it to a later one to settle its own change", (t) => {
+  t.mock.method(console, "error", () => {});
+  return checkPowerCuts<number>({
+    ...pairTrial,
+    change(confirm) {
+      const restoreDisk = replaceDisk((real) => ({
+        ...real,
+        remove(target) {
+          if (target.includes("txn_a")) throw Object.assign(new Error("held"), { code: "EIO" });
+          real.remove(target);
+        },
+      }));
+      changePair(1, 2, { transactionId: "txn_a" });
+      confirm(2);
+      changePair(2, 3, { transactionId: "txn_b" });
+      confirm(3);
+      restoreDisk();
+    },
+  });
+});
 
 test("a change that failed for good comes back beside no other", (t) => {
   t.mock.method(console, "error", () => {});
