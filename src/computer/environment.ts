@@ -1,7 +1,7 @@
 import path from "node:path";
 
-/** What a script of npm finds beside its user's own variables. */
-const SET_BY_NPM = /^(?:npm_.*|INIT_CWD|NODE)$/i;
+/** What a script of npm finds beside its user's own variables, of which those for npm are in capitals. */
+const SET_BY_NPM = /^(?:npm_.*|INIT_CWD|NODE)$/;
 /** With these, the tools of this project would stand before the user's own. */
 const FOLDER_OF_NPM = /[\\/](?:node_modules[\\/]\.bin|node-gyp-bin)$/;
 

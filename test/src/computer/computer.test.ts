@@ -97,11 +97,19 @@ test("a command runs as in the user's own terminal, whatever started the program
     process.env = own;
   });
   const PATH = "/p/node_modules/.bin:/n/node-gyp-bin:/usr/bin:/bin";
-  process.env = { PATH, HOME: "/me", npm_lifecycle_event: "start", NODE: "node", PSModulePath: "C:\\7" };
+  process.env = {
+    PATH,
+    HOME: "/me",
+    NPM_CONFIG_REGISTRY: "own",
+    npm_lifecycle_event: "start",
+    NODE: "node",
+    PSModulePath: "C:\\7",
+  };
   assert.equal((await post("/open", { type: "command", value: `"${tool}"` })).status, 200);
   const environment = fs.readFileSync(`${tool}.env`, "utf8");
   assert.match(environment, /^PATH=\/usr\/bin:\/bin$/m);
   assert.match(environment, /^HOME=\/me$/m);
+  assert.match(environment, /^NPM_CONFIG_REGISTRY=own$/m);
   assert.doesNotMatch(environment, /^(?:npm_|NODE|PSModulePath)/m);
 });
 
