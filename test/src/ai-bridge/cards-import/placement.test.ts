@@ -75,14 +75,14 @@ const cases: Record<string, Case> = {
     answer: [
       update(1, []),
       update(2, []),
-      create([link("Документ", DOCUMENT), { ...link("Документ", DOCUMENT), clientKey: "B" }]),
+      create([named("L2", "Документ", DOCUMENT), named("L1", "Документ", DOCUMENT)]),
     ],
     after: {
       1: [],
       2: [],
       3: [
-        ["Документ", `${DOCUMENT}?id=1`],
         ["Документ", `${DOCUMENT}?id=2`],
+        ["Документ", `${DOCUMENT}?id=1`],
       ],
     },
   },
