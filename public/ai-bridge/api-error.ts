@@ -1,3 +1,4 @@
+import { isPlainObject } from "../../model/json.ts";
 import { PageApiError, type PageApiErrorOptions, textOrNull } from "../ui/api-error.ts";
 
 export interface AiBridgeApiErrorOptions extends PageApiErrorOptions {
@@ -16,10 +17,11 @@ export class AiBridgeApiError extends PageApiError {
   readonly recoveryRequired: boolean;
 
   constructor(message = "", options: AiBridgeApiErrorOptions = {}) {
-    // What a service says of the gate stays in its details: the classification tells all that these screens need.
+    const causeCode = isPlainObject(options.details) ? options.details.causeCode : null;
+    // What a service says of the gate stays in its details: the classification tells the rest that these screens need.
     super(message || "Операция AI Bridge API завершилась ошибкой.", "AI_BRIDGE_API_FAILED", {
       ...options,
-      details: null,
+      details: { causeCode },
     });
     this.name = "AiBridgeApiError";
     this.details = options.details ?? null;

@@ -3,7 +3,10 @@ import type { AiBridgeApiError } from "./api-error.ts";
 
 /** A failed request, or what a flow knows of its own failure. */
 export type FlowError = Partial<
-  Pick<AiBridgeApiError, "message" | "code" | "category" | "uiState" | "retryAction" | "recoveryRequired">
+  Pick<
+    AiBridgeApiError,
+    "message" | "code" | "category" | "uiState" | "retryAction" | "recoveryRequired" | "isDiskRefusal"
+  >
 >;
 
 export interface ErrorTexts {
@@ -35,7 +38,7 @@ export function getErrorPresentation(error: FlowError | null | undefined, texts:
   const uiState = (error?.uiState || texts.status || "error").toLowerCase();
   const technicalMessage = error?.message?.trim() ?? "";
   return {
-    ...explain(category, uiState, isRecoveryRequired(error), technicalMessage, texts),
+    ...explain(error, category, uiState, technicalMessage, texts),
     retryAction: (error?.retryAction || "none").toLowerCase(),
     technicalMessage,
     technicalCode: error?.code?.trim() ?? "",
@@ -67,13 +70,14 @@ export function createOpenRecoveryAction(openRecovery: (opener: HTMLElement) => 
 type Explanation = Pick<ErrorPresentation, "kind" | "title" | "message" | "nextStep">;
 
 function explain(
+  error: FlowError | null | undefined,
   category: string,
   uiState: string,
-  recoveryRequired: boolean,
   reason: string,
   texts: ErrorTexts,
 ): Explanation {
-  if (recoveryRequired || ["blocked", "uncertain"].includes(uiState) || category === "recovery") {
+  const diskRefusal = error?.isDiskRefusal && reason;
+  if (isRecoveryRequired(error) || ["blocked", "uncertain"].includes(uiState) || category === "recovery") {
     return {
       kind: "blocked",
       title: uiState === "uncertain" ? "Нужно проверить состояние Quillet" : "Сначала завершите восстановление",
@@ -104,7 +108,7 @@ function explain(
     return {
       kind: "error",
       title: "Операцию не удалось завершить",
-      message: "Quillet остановил изменение и не разрешит повторно применить тот же результат.",
+      message: diskRefusal || "Quillet остановил изменение и не разрешит повторно применить тот же результат.",
       nextStep: "Создайте новую проверку. Если проблема повторится, откройте Recovery Center.",
     };
   }
@@ -120,7 +124,7 @@ function explain(
   return {
     kind: "error",
     title: texts.title || "Не удалось завершить действие",
-    message: texts.message || "Данные не были изменены.",
+    message: diskRefusal || texts.message || "Данные не были изменены.",
     nextStep: texts.nextStep || "Повторите действие. Если ошибка останется, обновите данные Quillet.",
   };
 }

@@ -34,6 +34,8 @@ export class PageApiError extends Error {
   readonly primaryState: string | null;
   readonly gateVersion: number | null;
   readonly retryable: boolean | null;
+  /** The message says what the user can do about the disk. */
+  readonly isDiskRefusal: boolean;
 
   constructor(message: string, code: string, options: PageApiErrorOptions = {}) {
     const details = isPlainObject(options.details) ? options.details : {};
@@ -41,6 +43,7 @@ export class PageApiError extends Error {
     const diskRefusal = ownMember(DISK_REFUSALS, String(isFromSystem ? options.code : details.causeCode));
     super(diskRefusal ?? message, options.cause === undefined ? undefined : { cause: options.cause });
     this.name = "PageApiError";
+    this.isDiskRefusal = diskRefusal !== undefined;
     this.code = textOrNull(options.code) ?? code;
     this.status = integerOrNull(options.status) ?? 0;
     this.details = options.details ?? null;

@@ -12,7 +12,8 @@ export function settleFailedApply(error: unknown, phases: ReadonlySet<string>): 
   if (code === "COORDINATED_SNAPSHOT_FAILED") {
     const message = "Unified backup не создан. Cards Apply не начинался.";
     const release = { token: "released", reason: "backup_failed_before_write", reasonIfNotReleased: code } as const;
-    return { error: new ImportApplyError("AI_CARDS_APPLY_BACKUP_FAILED", message, null, 500, error), ...release };
+    const details = { causeCode: errorCode((error as Error).cause) };
+    return { error: new ImportApplyError("AI_CARDS_APPLY_BACKUP_FAILED", message, details, 500, error), ...release };
   }
   if (error instanceof Error && "rollbackError" in error) {
     const message = "Cards Apply rollback не завершён. Требуется startup recovery.";
@@ -72,7 +73,8 @@ const OUTDATING_CODES = [
 function describeFailedWrite(error: unknown, phases: ReadonlySet<string>): ImportApplyError {
   if (phases.has("rolled_back")) {
     const message = "Atomic Cards Apply завершился ошибкой и был полностью откачен.";
-    return new ImportApplyError("AI_CARDS_APPLY_ROLLBACK_SUCCEEDED", message, null, 500, error);
+    const details = { causeCode: errorCode(error) };
+    return new ImportApplyError("AI_CARDS_APPLY_ROLLBACK_SUCCEEDED", message, details, 500, error);
   }
   const message = "Не удалось подтвердить запись карточек. Обновите страницу и проверьте карточки перед повтором.";
   return new ImportApplyError("AI_CARDS_APPLY_JOURNAL_FAILED", message, null, 500, error);

@@ -94,6 +94,7 @@ function assertSameData({ binding }: TaskImportRegistryPayload, context: StoreMu
 function settleFailure(error: unknown, phases: ReadonlySet<string>): FailedApply {
   const code = errorCode(error) ?? "";
   const details = error instanceof CodedError && isPlainObject(error.details) ? error.details : {};
+  const { causeCode = null } = details;
   const raise = (ending: string, message: string, statusCode: number, details: object | null = null) =>
     new ImportApplyError(`AI_TASK_IMPORT_${ending}`, message, details, statusCode);
   switch (code) {
@@ -105,7 +106,8 @@ function settleFailure(error: unknown, phases: ReadonlySet<string>): FailedApply
       return { token: "invalidated", reason: code, error };
     case "TASKS_SNAPSHOT_FAILED": {
       const message = "Protected backup не создан. Task Import не начинался.";
-      return { token: "released", reason: "backup_failed_before_write", error: raise("BACKUP_FAILED", message, 500) };
+      const failure = raise("BACKUP_FAILED", message, 500, { causeCode });
+      return { token: "released", reason: "backup_failed_before_write", error: failure };
     }
     case "TASKS_COMMIT_STATE_AMBIGUOUS": {
       const ambiguity = {
@@ -118,7 +120,11 @@ function settleFailure(error: unknown, phases: ReadonlySet<string>): FailedApply
     case "TASKS_ATOMIC_WRITE_FAILED": {
       const message = "Atomic запись Task Import не выполнена. Исходный state сохранён или восстановлен.";
       const { commitState = null } = details;
-      return { token: "failed", reason: code, error: raise("ATOMIC_WRITE_FAILED", message, 500, { commitState }) };
+      return {
+        token: "failed",
+        reason: code,
+        error: raise("ATOMIC_WRITE_FAILED", message, 500, { commitState, causeCode }),
+      };
     }
     case "RECOVERY_GATE_BLOCKED":
       return hasBegunWriting(phases)

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { AiBridgeApiError } from "../../../public/ai-bridge/api-error.ts";
+import { getErrorPresentation } from "../../../public/ai-bridge/error-texts.ts";
 import { createAiBridgeApi, requestAiBridge } from "../../../public/ai-bridge/requests.ts";
 import { createClient } from "../../../public/requests.ts";
 import type { PageApiError } from "../../../public/ui/api-error.ts";
@@ -51,6 +52,13 @@ test("a refusal reaches the runtime first, and keeps what the server says of it"
   const { category, uiState, retryAction, recoveryRequired } = error;
   assert.deepEqual({ category, uiState, retryAction, recoveryRequired }, classification);
   assert.deepEqual([error.isRecoveryGateBlocked, error.mode, error.details], [true, null, details]);
+});
+
+test("whoever has a full disk is told so", async () => {
+  const error = { code: "AI_CARDS_APPLY_BACKUP_FAILED", category: "persistence", details: { causeCode: "ENOSPC" } };
+  const { api } = createWorld(() => Response.json({ ok: false, error }, { status: 500 }));
+  const { message } = getErrorPresentation(await failureOf(api.getOverview()));
+  assert.match(message, /На диске не хватило места/);
 });
 
 test("an answer that nobody waits for is told from a lost one", async () => {

@@ -195,7 +195,7 @@ test("a failure before the write leaves the preview usable, an unclear write sto
   let restore = replaceDisk((real) => ({ ...real, writeNew: full }));
   const first = applyPreview(confirm(preview));
   await assert.rejects(applyPreview(confirm(preview)), { code: "AI_BRIDGE_APPLY_OPERATION_BUSY" });
-  await assert.rejects(first, { code: "AI_TASK_IMPORT_BACKUP_FAILED" });
+  await assert.rejects(first, { code: "AI_TASK_IMPORT_BACKUP_FAILED", details: { causeCode: "ENOSPC" } });
   restore();
 
   restore = replaceDisk((real) => ({
