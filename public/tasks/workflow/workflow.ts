@@ -47,7 +47,8 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
       closeMigration(); // which updates the rest too
       return;
     }
-    for (const group of groups) group.disabled = isWaiting;
+    const typedInto = document.activeElement?.closest("input[name='label']") ?? null; // what is typed there must not vanish
+    for (const group of groups) group.disabled = isWaiting && !group.contains(typedInto);
     for (const card of settings) card.update(snapshot);
     reset.update(snapshot);
     const movedRow = movedId === null ? null : findRow(movedId);
