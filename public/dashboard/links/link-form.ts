@@ -85,9 +85,9 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
       console.error(error);
       setSaving(false);
       message.show("!", getErrorMessage(error, texts.failure));
-      if (!form.isConnected)
-        showErrorNotification(error, texts.failure, texts.failure); // another workspace is shown
-      else if (document.activeElement === document.body) valueInput.focus();
+      if (document.activeElement === document.body) valueInput.focus();
+      // Another workspace is shown, or the card is gone.
+      if (!form.isConnected) showErrorNotification(error, texts.failure, texts.failure);
     }
   }
 
