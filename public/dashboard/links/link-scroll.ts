@@ -11,9 +11,11 @@ export function applyScrollAfterRender(): void {
   dashboard.scrollAfterRender = null;
   setTimeout(() => {
     const isEnd = "cardId" in request;
-    const target = isEnd ? findLinkList(request.cardId)?.lastElementChild : findRowOrForm(request.linkKey);
+    const target = isEnd ? findLinkList(request.cardId)?.lastElementChild : findRow(request.linkKey);
     const isStill = isEnd || matchMedia("(prefers-reduced-motion: reduce)").matches;
-    target?.scrollIntoView({ block: "nearest", behavior: isStill ? "auto" : "smooth" });
+    // In a low window there is no room for a whole form, which ends with the button that saves.
+    const wanted = target?.querySelector(".form-actions") ?? target;
+    wanted?.scrollIntoView({ block: "nearest", behavior: isStill ? "auto" : "smooth" });
   });
 }
 
@@ -22,10 +24,8 @@ export function findLinkList(cardId: string): HTMLElement | null {
   return document.querySelector(`.project-card[data-card-id="${CSS.escape(cardId)}"] .links`);
 }
 
-/** In a low window there is no room for a link and its form together, and the form ends with the button that saves. */
-function findRowOrForm(linkKey: string): Element | null | undefined {
+function findRow(linkKey: string): Element | null | undefined {
   const place = findLink(linkKey);
   const list = place && findLinkList(place.card.id ?? "");
-  const row = list?.querySelector(`.link-item[data-link-index="${place?.index}"]`);
-  return row?.querySelector(".edit-link-form-panel") ?? row;
+  return list?.querySelector(`.link-item[data-link-index="${place?.index}"]`);
 }
