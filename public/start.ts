@@ -22,7 +22,7 @@ import { showRuntimePanel } from "./runtime/panel.ts";
 import { createHealthRequest } from "./runtime/requests.ts";
 import { createRuntime, type RestoreResult } from "./runtime/runtime.ts";
 import { createTasksApi, TASK_API } from "./tasks/requests.ts";
-import { createTracker } from "./tasks/tracker.ts";
+import { createTracker, type Tracker } from "./tasks/tracker.ts";
 import { clearFatalError } from "./ui/fatal-error.ts";
 import { hideScreen, isScreenShown, showScreen } from "./ui/screens.ts";
 
@@ -77,8 +77,8 @@ export function createPage() {
   }
 }
 
-async function startPage(page: Neighbours & { recovery: RecoveryCenter }): Promise<void> {
-  const { runtime, capabilities, recovery } = page;
+async function startPage(page: Neighbours & { tasks: Tracker; recovery: RecoveryCenter }): Promise<void> {
+  const { runtime, capabilities, tasks, recovery } = page;
   /** The state of the gate under which both documents were loaded; a restore always leaves another one. */
   let loadedUnder: string | null = null;
 
@@ -94,6 +94,7 @@ async function startPage(page: Neighbours & { recovery: RecoveryCenter }): Promi
     recovery.exitMandatory();
     // So does whoever is at work on the board or in the AI bridge, when only the server was started anew.
     if (isScreenShown("tasksScreen") || isScreenShown("aiBridgeScreen")) return;
+    if (tasks.wasInterrupted() && !restored && tasks.openBoard()) return;
     showScreen("dashboardScreen");
     announceDashboard();
   }

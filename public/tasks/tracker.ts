@@ -37,6 +37,8 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   const openTaskActions = createTaskActions({ store, commands });
   const projectLifecycle = createProjectLifecycle(commands);
   let board: Board | null = null;
+  /** The board was closed over somebody at work on it, perhaps in the middle of a sentence. */
+  let isInterrupted = false;
 
   /** Made when it is first looked at, and drawn only while somebody does. */
   function openBoard(opener?: Element | null, { focusBack = true } = {}): Board | null {
@@ -93,6 +95,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     closeDropdown();
     closeQuestion();
     projectLifecycle.close();
+    isInterrupted ||= isScreenShown("tasksScreen");
     hideScreen("tasksScreen");
   }
 
@@ -133,5 +136,12 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
     ...widget,
     closeBoard,
     isBoardOpen: () => isScreenShown("tasksScreen"),
+
+    /** Whether the user is to be led back to the board. Says so once. */
+    wasInterrupted(): boolean {
+      const was = isInterrupted;
+      isInterrupted = false;
+      return was;
+    },
   };
 }

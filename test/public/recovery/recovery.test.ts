@@ -183,7 +183,7 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await openSources(page);
   await press(page, /^Проверить будущие изменения/);
   await confirmRestore(page);
-  await page.getByRole("heading", { name: "Сейчас" }).waitFor();
+  await page.getByRole("heading", { name: "Сейчас", exact: true }).waitFor();
 });
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {

@@ -29,3 +29,19 @@ test("while nobody knows whether the data may be changed, the page behind the no
   await page.waitForSelector(".edit-mode");
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
+
+test("whoever was writing on the board when it had to close comes back to their words", async (context) => {
+  const { page, errors } = await openDashboard(context);
+  await page.getByRole("button", { name: "Новый task" }).click();
+  const title = page.getByRole("textbox", { name: "Название" });
+  await title.fill("Начатая мысль");
+  await page.route("**/api/health", (route) => route.abort());
+  await page.evaluate(() => TamselRuntime.handleApiError({ code: "RECOVERY_GATE_BLOCKED" }));
+  const retry = page.getByRole("button", { name: "Проверить снова" });
+  await retry.waitFor();
+  await page.unroute("**/api/health");
+  await retry.click();
+  await title.waitFor();
+  assert.equal(await title.inputValue(), "Начатая мысль");
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
