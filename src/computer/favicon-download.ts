@@ -1,5 +1,3 @@
-import http from "node:http";
-import https from "node:https";
 import { isIP } from "node:net";
 import buildSettings from "../../model/build-settings.json" with { type: "json" };
 import { isSimpleSvg } from "./svg-icon.ts";
@@ -49,53 +47,45 @@ function getBaseDomain(host: string): string {
 }
 
 /** Downloads one icon. Its redirects share the deadline, and so does a site that answers byte by byte. */
-export function requestBuffer(
+export async function requestBuffer(
   address: string,
   deadline = AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-  redirectsLeft = MAX_REDIRECTS,
 ): Promise<DownloadedIcon> {
-  return new Promise((resolve, reject) => {
-    if (!URL.canParse(address)) throw new Error("Некорректный URL favicon");
-    const url = new URL(address);
-    if (url.protocol !== "http:" && url.protocol !== "https:") throw new Error("Неподдерживаемый протокол favicon");
-    const client = url.protocol === "https:" ? https : http;
-    const headers = { "User-Agent": USER_AGENT, Accept: "image/*,*/*;q=0.8" };
-    const request = client.get(url, { headers, signal: deadline }, (response) => {
-      const status = response.statusCode ?? 0;
-      const { location } = response.headers;
-      if (status >= 300 && status < 400 && location && redirectsLeft > 0) {
-        request.destroy();
-        const next = URL.canParse(location, url) ? new URL(location, url).href : "";
-        resolve(requestBuffer(next, deadline, redirectsLeft - 1));
-        return;
-      }
-      if (status < 200 || status >= 300) {
-        fail(`Favicon вернул статус ${status}`);
-        return;
-      }
-      const chunks: Buffer[] = [];
-      let size = 0;
-      response.on("error", reject);
-      response.on("data", (chunk: Buffer) => {
-        size += chunk.length;
-        chunks.push(chunk);
-        if (size > MAX_ICON_BYTES) fail("Favicon слишком большой");
-      });
-      response.on("end", () => {
-        const image = Buffer.concat(chunks);
-        const contentType = (response.headers["content-type"] ?? "").split(";")[0]?.trim() ?? "";
-        if (isIcon(image, contentType)) resolve({ image, contentType: contentType || "image/x-icon" });
-        else reject(new Error(`Favicon вернул не изображение: ${contentType || "unknown"}`));
-      });
-    });
-    request.on("error", (error) => reject(deadline.aborted ? new Error("Таймаут загрузки favicon") : error));
-    // A site that changes the protocol ends the request without an answer and without an error.
-    request.on("close", () => reject(new Error("Favicon не получен")));
-    const fail = (message: string) => {
-      reject(new Error(message));
-      request.destroy();
-    };
-  });
+  try {
+    const response = await request(address, deadline, MAX_REDIRECTS);
+    const image = await readImage(response);
+    const contentType = (response.headers.get("content-type") ?? "").split(";")[0]?.trim() ?? "";
+    if (isIcon(image, contentType)) return { image, contentType: contentType || "image/x-icon" };
+    throw new Error(`Favicon вернул не изображение: ${contentType || "unknown"}`);
+  } catch (error) {
+    throw deadline.aborted ? new Error("Таймаут загрузки favicon") : error;
+  }
+}
+
+async function request(address: string, deadline: AbortSignal, redirectsLeft: number): Promise<Response> {
+  if (!URL.canParse(address)) throw new Error("Некорректный URL favicon");
+  if (!/^https?:/i.test(address)) throw new Error("Неподдерживаемый протокол favicon");
+  const headers = { "User-Agent": USER_AGENT, Accept: "image/*,*/*;q=0.8" };
+  const response = await fetch(address, { headers, redirect: "manual", signal: deadline });
+  if (response.ok) return response;
+  await response.body?.cancel();
+  const location = response.headers.get("location");
+  if (response.status < 300 || response.status >= 400 || !location || redirectsLeft === 0) {
+    throw new Error(`Favicon вернул статус ${response.status}`);
+  }
+  const next = URL.canParse(location, address) ? new URL(location, address).href : "";
+  return request(next, deadline, redirectsLeft - 1);
+}
+
+async function readImage({ body }: Response): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > MAX_ICON_BYTES) throw new Error("Favicon слишком большой");
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
 }
 
 function isIcon(image: Buffer, contentType: string): boolean {

@@ -172,7 +172,7 @@ test("an icon that would keep the page or the download busy is refused", async (
     filtered: ["200 OK\r\n\r\n<svg><g style='filter:blur(9px)'/></svg>", /не изображение/],
     hidden: ["200 OK\r\n\r\n<svg><image href='data:image/svg+xml;base64,'/></svg>", /не изображение/],
     slow: ["200 OK\r\nContent-Length: 9\r\n\r\n<svg>", /Таймаут/],
-    switching: ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /не получен/],
+    switching: ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /fetch failed/],
   };
   for (const [name, [answer, refusal]] of Object.entries(answers)) {
     const site = await listen((request) => {
