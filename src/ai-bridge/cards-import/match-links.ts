@@ -35,57 +35,65 @@ const both =
  * Each link is found once, by the earlier groups before the later ones.
  */
 export function matchLinks(groups: SoughtLink[][], ownLinks: OwnLinks, { isListed, isGivenUp }: LinkFates): FoundLinks {
-  const found = new Map<ProposedLink, OwnLink>();
-  const used = new Set<OwnLink>();
-  const lookalikesOf = ({ comparisonKey }: ProposedLink) => ownLinks.get(comparisonKey ?? "") ?? [];
-  const take = (link: ProposedLink, own: OwnLink | undefined) => {
-    if (!own || found.has(link) || used.has(own)) return;
-    found.set(link, own);
-    used.add(own);
-  };
-  const match = (...rules: Rule[]) => {
-    const steps = groups.flatMap((group) => rules.flatMap((rule) => group.map((sought) => ({ sought, rule }))));
-    for (const { sought, rule } of steps) {
-      if (found.has(sought.link)) continue;
-      take(
-        sought.link,
-        lookalikesOf(sought.link).find((own) => !used.has(own) && rule(sought, own)),
-      );
-    }
-  };
-
   const all = groups.flat();
   const hasName = createNameRule(all, ownLinks);
+  const { found, isFree, match, matchLikest, matchTwins } = createMatcher(groups, ownLinks);
   match(both(hasTitle, hasName), both(hasTitle, isAtHome), hasTitle, hasName);
-  const isSought = ({ link }: SoughtLink) => !found.has(link) && isShort(link);
-  const listFree = (link: ProposedLink, isOffered: (own: OwnLink) => boolean) =>
-    lookalikesOf(link).filter((own) => !used.has(own) && isOffered(own));
-  const matchLikest = (isOffered: (own: OwnLink) => boolean) => {
-    const pairs = all.filter(isSought).flatMap(({ link }) => listFree(link, isOffered).map((own) => ({ link, own })));
-    for (const { link, own } of sortByLikeness(pairs)) take(link, own);
-  };
-  /** Those with one title are all the same to an assistant: it can only mean the next one. */
-  const matchTwins = (isOffered: (own: OwnLink) => boolean) => {
-    for (const { link } of all.filter(isSought)) {
-      const [own, ...others] = listFree(link, isOffered);
-      if (others.every(({ title }) => title === own?.title)) take(link, own);
-    }
-  };
   matchLikest(isListed);
   match(both(isAtHome, hasAddress), both(isAtHome, isShown));
   matchTwins((own) => isGivenUp(own, found));
   // It may also have been shown on a card that stays as it is, if none is missing that it could be.
-  const isShared = ({ linkRef, shortUrl }: OwnLink) =>
-    linkRef !== null && !ownLinks.get(shortUrl)?.some((own) => !used.has(own) && isListed(own));
+  const missing = [...ownLinks.values()].flat().filter((own) => isFree(own) && isListed(own));
+  const missingUrls = new Set(missing.map(({ shortUrl }) => shortUrl));
+  const isShared = ({ linkRef, shortUrl }: OwnLink) => linkRef !== null && !missingUrls.has(shortUrl);
   matchLikest(isShared);
   matchTwins(isShared);
   // The assistant may put a link on a second card too.
   for (const sought of all) {
     if (found.has(sought.link)) continue;
-    const own = lookalikesOf(sought.link).find((other) => hasTitle(sought, other) || hasName(sought, other));
+    const lookalikes = ownLinks.get(sought.link.comparisonKey ?? "");
+    const own = lookalikes?.find((other) => hasTitle(sought, other) || hasName(sought, other));
     if (own) found.set(sought.link, { ...own, stored: { ...own.stored }, card: null });
   }
   return found;
+}
+
+/** The ways to find a link. Whatever one of them has found, the next ones leave alone. */
+function createMatcher(groups: SoughtLink[][], ownLinks: OwnLinks) {
+  const found = new Map<ProposedLink, OwnLink>();
+  const used = new Set<OwnLink>();
+  const isFree = (own: OwnLink) => !used.has(own);
+  const listFree = ({ comparisonKey }: ProposedLink, isOffered: (own: OwnLink) => boolean) =>
+    (ownLinks.get(comparisonKey ?? "") ?? []).filter((own) => isFree(own) && isOffered(own));
+  const listSought = () => groups.flat().flatMap(({ link }) => (!found.has(link) && isShort(link) ? [link] : []));
+  const take = (link: ProposedLink, own: OwnLink | undefined) => {
+    if (!own || found.has(link) || used.has(own)) return;
+    found.set(link, own);
+    used.add(own);
+  };
+
+  return {
+    found,
+    isFree,
+
+    match(...rules: Rule[]): void {
+      const steps = groups.flatMap((group) => rules.flatMap((rule) => group.map((sought) => ({ sought, rule }))));
+      for (const { sought, rule } of steps) take(sought.link, listFree(sought.link, (own) => rule(sought, own))[0]);
+    },
+
+    matchLikest(isOffered: (own: OwnLink) => boolean): void {
+      const pairs = listSought().flatMap((link) => listFree(link, isOffered).map((own) => ({ link, own })));
+      for (const { link, own } of sortByLikeness(pairs)) take(link, own);
+    },
+
+    /** Those with one title are all the same to an assistant: it can only mean the next one. */
+    matchTwins(isOffered: (own: OwnLink) => boolean): void {
+      for (const link of listSought()) {
+        const [own, ...others] = listFree(link, isOffered);
+        if (others.every(({ title }) => title === own?.title)) take(link, own);
+      }
+    },
+  };
 }
 
 /**
