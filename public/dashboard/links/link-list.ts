@@ -27,15 +27,17 @@ export function createLinkList(card: CardRecord, blockIndex: number, shown?: HTM
 const rowData = new WeakMap<Element, string>();
 
 /** A link that has only moved keeps its row, which a drag has left in the list already. */
-function createLinkRows({ links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
+function createLinkRows({ id: cardId = "", links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
   const { isEditMode, faviconCacheBust } = dashboard;
   const shownRows = new Map(Array.from(list.children, (row) => [rowData.get(row), row as HTMLElement]));
-  return links.map((link, linkIndex) => {
+  const added = findEditor("newLink", cardId)?.dataset.linkKey;
+  return links.flatMap((link, linkIndex) => {
     const linkKey = getLinkKey(link);
+    if (linkKey === added) return []; // until it is saved, its form stands for it
     const data = JSON.stringify([linkKey, link, describeEditors([linkKey]), isEditMode, faviconCacheBust]);
     const row = shownRows.get(data) ?? createLinkRow(link);
     setAttributes(row, { "data-block-index": blockIndex, "data-link-index": linkIndex, "data-row": linkIndex });
     rowData.set(row, data);
-    return row;
+    return [row];
   });
 }

@@ -30,6 +30,7 @@ export function openAddLinkForm(cardId: string): void {
       render();
     },
   });
+  element.dataset.linkKey = linkKey;
   dashboard.scrollAfterRender = { cardId };
   openEditor({ kind: "newLink", ownerId: cardId, element }, firstField);
 }
