@@ -1,4 +1,4 @@
-import { type Mark, Schema } from "prosemirror-model";
+import { type Mark, type ResolvedPos, Schema } from "prosemirror-model";
 
 /** Exactly what a note can hold, so that whatever is shown can be stored. What is pasted may say it in other ways. */
 export const schema = new Schema({
@@ -6,7 +6,12 @@ export const schema = new Schema({
     doc: { content: "block+" },
     paragraph: { group: "block", content: "inline*", parseDOM: [{ tag: "p" }, { tag: "tr" }], toDOM: () => ["p", 0] },
     list: { group: "block", content: "item+", parseDOM: [{ tag: "ol" }], toDOM: () => ["ol", 0] },
-    item: { content: "paragraph", defining: true, parseDOM: [{ tag: "li", context: "list/" }], toDOM: () => ["li", 0] },
+    item: {
+      content: "paragraph",
+      definingForContent: true,
+      parseDOM: [{ tag: "li:not(ul > li)" }],
+      toDOM: () => ["li", 0],
+    },
     text: { group: "inline" },
     lineBreak: {
       group: "inline",
@@ -36,3 +41,5 @@ export const schema = new Schema({
     underline: { parseDOM: [{ tag: "u" }, { style: "text-decoration=underline" }], toDOM: () => ["u", 0] },
   },
 });
+
+export const isItem = ($place: ResolvedPos): boolean => $place.depth > 1;
