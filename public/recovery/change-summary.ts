@@ -1,4 +1,4 @@
-import type { EntityDelta, RecoveryPreview } from "../../model/recovery.ts";
+import type { EntityDelta, RecoveryPreview, RecoverySourceDescriptor } from "../../model/recovery.ts";
 
 export interface ChangeSummary {
   added: number;
@@ -51,9 +51,17 @@ export function getPreviewChangeSummary(preview: RecoveryPreview): ChangeSummary
   return { added, removed, changed, total: added + removed + changed, hidesLosses };
 }
 
-/** Sound settings beside damaged tasks are kept as the newest copy when an older pair takes their place. */
-export const leavesSettingsCopy = ({ currentState: { config, tasks } }: RecoveryPreview): boolean =>
-  config.status === "ready" && tasks.status !== "ready";
+/**
+ * Damaged tasks can only be replaced together with the settings of that time. Newer ones stay among the copies: those from
+ * before a save, and the present ones where they are sound.
+ */
+export function leavesNewerSettings(preview: RecoveryPreview, sources: readonly RecoverySourceDescriptor[]): boolean {
+  const { source, currentState } = preview;
+  if (!source.composition.tasks || currentState.tasks.status === "ready") return false;
+  const isNewer = ({ status, composition, createdAt }: RecoverySourceDescriptor) =>
+    status.validity === "valid" && !composition.tasks && (createdAt ?? "") > (source.createdAt ?? "");
+  return currentState.config.status === "ready" || sources.some(isNewer);
+}
 
 export function formatRemoved({ removed, hidesLosses }: ChangeSummary): string {
   if (!hidesLosses) return String(removed);

@@ -3,7 +3,7 @@ import type { Runtime } from "../runtime/runtime.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
 import { type Notification, showNotification } from "../ui/notifications.ts";
-import { leavesSettingsCopy } from "./change-summary.ts";
+import { leavesNewerSettings } from "./change-summary.ts";
 import type { Loading } from "./loading.ts";
 import {
   CHECKING,
@@ -38,7 +38,8 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
     const { preview } = state;
     if (!preview || preview.localInvalid || !preview.previewToken || !canApply(state)) return;
     tours.suspend("critical-dialog");
-    const isConfirmed = await askToRestore(preview, hasUnsavedChange());
+    const hasNewerSettings = leavesNewerSettings(preview, state.catalog?.sources ?? []);
+    const isConfirmed = await askToRestore(preview, { losesChange: hasUnsavedChange(), hasNewerSettings });
     if (!isConfirmed || state.applying || state.preview !== preview) {
       view.render();
       return;
@@ -47,19 +48,19 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
     Object.assign(state, { applying: true, hasApplied: true, notice: null, success: null });
     view.render();
     const [answer] = await Promise.allSettled([api.applyRecovery(preview.source.id, preview.previewToken)]);
-    if (answer.status === "fulfilled") await confirm(answer.value, leavesSettingsCopy(preview));
+    if (answer.status === "fulfilled") await confirm(answer.value, hasNewerSettings);
     else await tellFailure(answer.reason);
   }
 
   /** The restore is done once the normal screens have read what it has written. */
-  async function confirm(result: RecoveryApplyResult, hasSettingsCopy: boolean): Promise<void> {
+  async function confirm(result: RecoveryApplyResult, hasNewerSettings: boolean): Promise<void> {
     dropPreview(state);
     const success = createAppliedSuccessState(result);
     state.success = success;
     try {
       await runtime.handleRecoveryApplyResult(result);
       success.authoritativeReloadComplete = true;
-      notify(describeSuccess(result, hasSettingsCopy));
+      notify(describeSuccess(result, hasNewerSettings));
     } catch (error) {
       success.frontendReloadError = getErrorMessage(error, "Не удалось обновить интерфейс из актуального состояния.");
       notify({
@@ -161,13 +162,13 @@ function createAppliedSuccessState(result: RecoveryApplyResult): AppliedRestore 
   };
 }
 
-function describeSuccess({ restoreMode, protection }: RecoveryApplyResult, hasSettingsCopy: boolean): Notification {
-  if (hasSettingsCopy) {
+function describeSuccess({ restoreMode, protection }: RecoveryApplyResult, hasNewerSettings: boolean): Notification {
+  if (hasNewerSettings) {
     return {
       type: "success",
       title: "Восстановление завершено и проверено",
       message:
-        "Прежнее состояние сохранено для диагностики. Настройки, какими они были, стоят первыми в списке резервных копий.",
+        "Прежнее состояние сохранено для диагностики. Более новые настройки стоят первыми в списке резервных копий.",
       duration: 0,
     };
   }

@@ -15,7 +15,6 @@ import {
   getPreviewChangeSummary,
   getPreviewSummaryLines,
   HIDDEN_LOSSES,
-  leavesSettingsCopy,
 } from "../change-summary.ts";
 import { createProtectionLine, createTechnicalDetails } from "../panels.ts";
 import { formatReason } from "../texts.ts";
@@ -23,11 +22,15 @@ import { formatReason } from "../texts.ts";
 const UNSAVED_CHANGE =
   "Последнее изменение на главном экране не удалось сохранить. Оно пропадёт: в защитной копии его не будет.";
 
-/**
- * A restore can't be undone: it begins only when the user has ticked that they know. `losesChange` says that the
- * dashboard shows a change that could not be saved.
- */
-export async function askToRestore(preview: RecoveryPreview, losesChange: boolean): Promise<boolean> {
+interface Circumstances {
+  /** The dashboard shows a change that could not be saved. */
+  losesChange: boolean;
+  /** The copy brings older settings back than there are. */
+  hasNewerSettings: boolean;
+}
+
+/** A restore can't be undone: it begins only when the user has ticked that they know. */
+export async function askToRestore(preview: RecoveryPreview, circumstances: Circumstances): Promise<boolean> {
   const cancel = createButton("button", "Вернуться к проверке");
   const confirm = createButton("button button-destroy", "Да, начать восстановление");
   confirm.disabled = true;
@@ -39,12 +42,13 @@ export async function askToRestore(preview: RecoveryPreview, losesChange: boolea
     },
   );
   consent.querySelector("input")?.setAttribute("data-recovery-confirm-checkbox", "true");
-  const dialog = createQuestion(preview, losesChange, [consent, cancel, confirm]);
+  const dialog = createQuestion(preview, circumstances, [consent, cancel, confirm]);
 
   return (await ask({ dialog, cancel, answers: [[confirm, () => true]] })) === true;
 }
 
-function createQuestion(preview: RecoveryPreview, losesChange: boolean, footer: HTMLElement[]): HTMLElement {
+function createQuestion(preview: RecoveryPreview, circumstances: Circumstances, footer: HTMLElement[]): HTMLElement {
+  const { losesChange, hasNewerSettings } = circumstances;
   const { source, mode, apply } = preview;
   const isSettingsOnly = mode === "legacy_config_migration";
   const dialog = createDialog({
@@ -70,9 +74,9 @@ function createQuestion(preview: RecoveryPreview, losesChange: boolean, footer: 
         createProtectionLine(
           "Перед заменой Quillet создаст защитную копию текущего состояния. Если защитить данные не удастся, восстановление не начнётся.",
         ),
-        leavesSettingsCopy(preview) &&
+        hasNewerSettings &&
           createProtectionLine(
-            "Нынешние настройки читаются и останутся отдельной копией: после восстановления их можно вернуть.",
+            "Более новые настройки останутся в списке копий: после восстановления их можно вернуть.",
           ),
         createTechnicalDetails([
           ["Режим восстановления", mode],
