@@ -152,15 +152,15 @@ test("a board that can't be loaded says why, and comes back as it was left", asy
   errors.length = 0;
 });
 
-test("when the server closes its gate, the board goes with its questions, and what was typed waits", async (context) => {
+test("when the server closes its gate for a moment, the board comes back with what was typed, without its questions", async (context) => {
   const { page, errors } = await openBoard(context, { tasks: inStatus("backlog", "А") });
   const closeGate = async () => {
     const error = { code: "RECOVERY_GATE_BLOCKED", message: "Закрыто", mode: "recovery" };
     await page.route("**/api/tasks/state", (route) => route.fulfill({ status: 503, json: { ok: false, error } }));
     await page.evaluate(() => TamselTasks.store.load({ force: true }).catch(() => {}));
-    await page.waitForSelector("#dashboardScreen:not([hidden])");
+    await page.waitForSelector("#tasksScreen:not([hidden])");
     await page.unroute("**/api/tasks/state");
-    await page.evaluate(() => TamselTasks.store.load({ force: true }).then(() => void TamselTasks.openBoard()));
+    await page.evaluate(() => TamselTasks.store.load({ force: true }).then(() => {}));
     errors.length = 0;
   };
   await page.click("[aria-label='Действия TASK-1']");
