@@ -100,7 +100,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
 
   function adopt(answer: DashboardAnswer<DashboardConfig>, known = copies.currentConfig): void {
     const config = normalizeWorkspacesConfig(cloneJson(answer.body));
-    recogniseLinks(config, [known, ...unconfirmed]);
+    recogniseLinks(config, [known, ...unconfirmed, copies.lastAuthoritativeConfig]);
     builtOn = answer.etag;
     unconfirmed = [];
     copies.lastAuthoritativeConfig = freeze(config);

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
+import { getLinkKey } from "../../../public/dashboard/links/link-keys.ts";
 import { type ConfigCopies, createSaveQueue } from "../../../public/dashboard/save-queue.ts";
 import { createFakeServer } from "../fake-server.ts";
 
@@ -142,6 +143,17 @@ test("work saved in another tab is never overwritten", async () => {
   server.change(rename("done there"));
   await assert.rejects(queue.save(addWorkspace), { code: "CONFIG_CHECKSUM_CONFLICT" });
   assert.equal(server.config.appTitle, "done there");
+});
+
+test("a link whose deletion is refused is known again", async () => {
+  const { server, requests, copies, queue } = await open();
+  const linksIn = (config: DashboardConfig | null) => config?.workspaces[0]?.blocks[0]?.links ?? [];
+  server.change((config) => linksIn(config).push({ label: "Сайт", type: "url", value: "https://example.com" }));
+  await queue.replace(() => requests.loadConfig());
+  const keys = linksIn(copies.currentConfig).map(getLinkKey);
+  server.change(rename("theirs"));
+  await assert.rejects(queue.save((draft) => linksIn(draft).pop(), { undoOnFailure: true }));
+  assert.deepEqual(linksIn(copies.currentConfig).map(getLinkKey), keys);
 });
 
 test("a refusal of the recovery gate brings the last confirmed document back", async () => {
