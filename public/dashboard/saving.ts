@@ -11,10 +11,9 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const FAILURE_TEXT = "Ошибка сохранения";
 
-export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig }, () => {
-  render();
-  showStatus(FAILURE_TEXT, "error", 3600);
-});
+export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig }, () =>
+  showStatus(FAILURE_TEXT, "error", 3600),
+);
 
 /** What the status line has to say for as long as a change stands on this page alone. */
 export function findUnsavedChange(): string | null {
@@ -54,13 +53,13 @@ export async function saveAndRender(
   if (drawFirst) render();
   showStatus("Сохраняю изменения...", "loading", 0);
   try {
-    await saved;
+    // A button that is replaced while it is pressed would never get its click, and a drag would be broken off.
+    await saved.finally(whenReleased);
   } catch (error) {
     showSaveFailure(error);
     throw error;
   }
   updateProjectsOfTasks();
-  await whenReleased(); // a button that is replaced while it is pressed would never get its click
   render();
   showStatus(message, "success");
 }

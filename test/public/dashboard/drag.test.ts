@@ -121,7 +121,7 @@ test("a drag that is broken off leaves everything as it was", async (context) =>
 });
 
 test("a drop that can't be saved is taken back", async (context) => {
-  const { page, errors, card, row, cardHandle, shown } = await openCards(context);
+  const { page, errors, card, row, cardHandle, shown, stored } = await openCards(context);
   const before = await shown();
   await page.route("**/api/config", (route) => route.abort());
   await drag(page, handleOf(row("а")), card("Пусто").locator(".links"));
@@ -133,5 +133,18 @@ test("a drop that can't be saved is taken back", async (context) => {
   await page.mouse.up();
   await page.getByRole("alert").waitFor();
   assert.equal(await shown(), before);
+
+  // An earlier failure doesn't break off a drag.
+  await page.unroute("**/api/config");
+  const failures: (() => Promise<void>)[] = [];
+  await page.route("**/api/config", (route) => void failures.push(() => route.abort()), { times: 1 });
+  await handleOf(row("а")).press("ArrowDown");
+  await drag(page, handleOf(row("г")), card("Пусто").locator(".links"));
+  const reload = page.waitForResponse("**/api/config"); // which decides what is stored
+  await failures[0]?.();
+  await reload;
+  await page.mouse.up();
+  await page.getByText("Ссылка перемещена").waitFor();
+  assert.equal(stored(), "Сайт: а б в Пусто: г Счета:");
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
