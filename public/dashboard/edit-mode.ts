@@ -41,10 +41,11 @@ export function markCancelling(): void {
 
 export async function cancelEditMode(): Promise<void> {
   if (!dashboard.isEditMode || !(await askToLeave())) return;
-  await saveQueue.discardUnsaved();
   leaveEditMode();
-  showStatus("Незавершённые изменения отменены");
   document.getElementById("editModeToggle")?.focus(); // the pressed button is gone
+  await saveQueue.discardUnsaved(); // not before: a save may be on its way, and the user would go on typing
+  render();
+  showStatus("Незавершённые изменения отменены");
 }
 
 async function askToLeave(): Promise<boolean> {

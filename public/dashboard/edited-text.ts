@@ -33,24 +33,29 @@ export function editText(edited: EditedText): void {
   openEditor(createTextEditor(edited));
 }
 
-function createTextEditor(edited: EditedText, typed?: string): Editor {
-  const { kind, ownerId } = edited;
+function createTextEditor(edited: EditedText, typed?: string, closeNews = () => {}): Editor {
   const seen = readCurrent(edited);
+  const close = () => {
+    closeEditor(element);
+    closeNews();
+  };
   const element = edited.createEditor({
     value: seen,
     typed: typed ?? seen,
-    save: (text) => void saveText(edited, seen, text),
+    save(text) {
+      close();
+      void saveText(edited, seen, text);
+    },
     discard() {
-      closeEditor(kind, ownerId);
+      close();
       render();
     },
   });
-  return { kind, ownerId, element };
+  return { kind: edited.kind, ownerId: edited.ownerId, element };
 }
 
 /** The new text stands there at once. After a failed save it stays, and goes out with the next one. */
 async function saveText(edited: EditedText, seen: string, text: string): Promise<void> {
-  closeEditor(edited.kind, edited.ownerId);
   saveAndRender(edited.message, (draft) => {
     assertAsSeen(edited.read(draft), seen, String);
     edited.write(draft, text.trim());
@@ -61,13 +66,17 @@ async function saveText(edited: EditedText, seen: string, text: string): Promise
   render();
 }
 
-/** A newer document has taken the place of the change: what was typed stands in its field once more. */
+/** A newer document has taken the place of the change: what was typed stands in its field once more, unless it is there. */
 function bringBack(edited: EditedText, seen: string, text: string): void {
-  returnEditor(createTextEditor(edited, text));
   const current = dashboard.currentConfig && edited.read(dashboard.currentConfig);
-  if (current == null || current === seen) return;
+  if (current === text.trim()) return; // an earlier save, whose answer was lost
+  returnEditor(createTextEditor(edited, text, current == null || current === seen ? undefined : tellNews(current)));
+}
+
+/** What would be replaced stays in view for as long as the field is open. */
+function tellNews(current: string): () => void {
   const { message } = new ChangedElsewhereError(current, current);
-  showNotification({ type: "warning", title: "Не сохранено", message, duration: 0 });
+  return showNotification({ type: "warning", title: "Не сохранено", message, duration: 0 });
 }
 
 function readCurrent({ read }: EditedText): string {

@@ -56,7 +56,7 @@ export function closeOrContinue(kind: Editor["kind"], ownerId: string): boolean 
   if (isTouched(element)) {
     findField(element)?.focus();
   } else {
-    closeEditor(kind, ownerId);
+    closeEditor(element);
     render();
   }
   return true;
@@ -80,14 +80,14 @@ function isFocusInUse(): boolean {
 }
 
 function show(editor: Editor): void {
-  closeEditor(editor.kind, editor.ownerId);
   count += 1;
   editors = [...editors, { ...editor, number: count }];
   render();
 }
 
-export function closeEditor(kind: Editor["kind"], ownerId: string): void {
-  editors = editors.filter((editor) => editor.kind !== kind || editor.ownerId !== ownerId);
+/** Only this one: when its save has ended, the user may have opened another at the same place. */
+export function closeEditor(element: HTMLElement | undefined): void {
+  editors = editors.filter((editor) => editor.element !== element);
 }
 
 export function closeUntouchedEditors(): void {

@@ -51,15 +51,16 @@ function createTools(linkKey: string): HTMLElement {
 function createDeleteConfirmation(linkKey: string): HTMLElement {
   const confirmButton = createDeleteButton("Точно удалить");
   const cancelButton = createSmallButton("Отмена");
+  const controls = { class: "link-item-controls", "data-successor": "Удалить ссылку" };
+  const question = element("div", controls, confirmButton, cancelButton);
   for (const button of [confirmButton, cancelButton]) button.classList.add("button-small");
   confirmButton.addEventListener("click", () => void deleteLink(linkKey));
   cancelButton.addEventListener("click", () => {
-    closeEditor("linkDeletion", linkKey);
+    closeEditor(question);
     dashboard.scrollAfterRender = { linkKey };
     render();
   });
-  const controls = { class: "link-item-controls", "data-successor": "Удалить ссылку" };
-  return element("div", controls, confirmButton, cancelButton);
+  return question;
 }
 
 async function deleteLink(linkKey: string): Promise<void> {
@@ -69,8 +70,8 @@ async function deleteLink(linkKey: string): Promise<void> {
   const { links } = place.card;
   const neighbour = links[place.index - 1] ?? links[place.index + 1];
   const form = findEditor("link", linkKey);
-  closeEditor("linkDeletion", linkKey);
-  closeEditor("link", linkKey);
+  closeEditor(findEditor("linkDeletion", linkKey));
+  closeEditor(form);
   dashboard.scrollAfterRender = neighbour ? { linkKey: getLinkKey(neighbour) } : { cardId };
   try {
     // Drawn at once: a second press on the same button would delete the next link.

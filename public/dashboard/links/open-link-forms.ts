@@ -11,7 +11,6 @@ import { createLinkKey, getLinkKey, setLinkKey } from "./link-keys.ts";
 /** Opens the form for a new link at the end of the card's list. */
 export function openAddLinkForm(cardId: string): void {
   const linkKey = createLinkKey();
-  const close = () => closeEditor("newLink", cardId);
   const { element, firstField } = createLinkFormPanel({
     mode: "add",
     initialLink: { label: "", type: "url", value: "" },
@@ -19,13 +18,13 @@ export function openAddLinkForm(cardId: string): void {
       await saveAndRender("Ссылка добавлена", (draft) => putLink(draft, cardId, setLinkKey({ ...link }, linkKey)), {
         undoOnFailure: true,
       });
-      close();
+      closeEditor(element);
       dashboard.scrollAfterRender = { linkKey };
       render();
     },
     onCancel() {
       if (findCard(cardId)?.links.length === 0) element.dataset.successor = "Добавить первую ссылку";
-      close();
+      closeEditor(element);
       dashboard.scrollAfterRender = { cardId };
       render();
     },
@@ -52,7 +51,7 @@ export function toggleEditLinkForm(linkKey: string): void {
 function openEditLinkForm(linkKey: string, link: LinkRecord): void {
   let seen = link;
   const close = () => {
-    closeEditor("link", linkKey);
+    closeEditor(element);
     render();
   };
   const { element, firstField } = createLinkFormPanel({

@@ -29,7 +29,7 @@ export function openWorkspaceAddPanel(): void {
       }
     },
     cancel() {
-      closeEditor("newWorkspace", "");
+      closeEditor(panel);
       render();
       focusAddButton();
     },

@@ -98,7 +98,7 @@ function createArchiveButton(workspace: WorkspaceRecord): HTMLElement {
 function editWorkspace({ id, title, icon }: WorkspaceRecord): void {
   let seen = { title, icon };
   const close = () => {
-    closeEditor("workspace", id);
+    closeEditor(editor);
     render();
   };
   const form = createWorkspaceForm({

@@ -55,7 +55,7 @@ export async function createWorkspace(title: string, icon: string): Promise<void
   const focused = document.activeElement;
   const isTyping = focused instanceof HTMLInputElement && !findEditor("newWorkspace", "")?.contains(focused);
   if (!isTyping) dashboard.shownWorkspaceId = workspace.id;
-  closeEditor("newWorkspace", "");
+  closeEditor(findEditor("newWorkspace", ""));
   render();
 }
 

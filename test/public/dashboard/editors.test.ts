@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { holdRequest } from "../browser.ts";
 import { openDashboard } from "./dashboard.ts";
 
 const links = [
@@ -19,6 +20,16 @@ test("a half-filled form follows its card and its link through everything but th
   await page.keyboard.type("Главная");
 
   const events = {
+    "a form that was closed during its save has stood here before": async () => {
+      const finishSave = await holdRequest(page, "**/api/config");
+      await typed.fill("Первая");
+      await typed.press("Enter");
+      await typed.press("Escape");
+      await row.getByRole("button", { name: "Изменить ссылку" }).click();
+      await page.keyboard.type("Главная");
+      await finishSave();
+      await page.getByText("Ссылка сохранена").waitFor();
+    },
     "its link moves": () => row.getByRole("button", { name: "Перетащить ссылку" }).press("ArrowDown"),
     "another card moves": () =>
       page
@@ -102,5 +113,13 @@ test("leaving edit mode without saving takes back what is typed and what could n
   assert.equal(await page.locator(".link-form-panel, .notification").count(), 0);
   assert.equal(await page.innerText("#appTitle"), "Сохранено");
   assert.equal(readConfig().appTitle, "Сохранено");
+
+  // Nobody types on in a mode that ends with a late answer.
+  const finishSave = await holdRequest(page, "**/api/config");
+  await rename("Ещё в пути");
+  await page.click("#editModeCancel");
+  await page.getByRole("button", { name: "Выйти без сохранения", exact: true }).click();
+  await page.locator("body:not(.edit-mode)").waitFor();
+  await finishSave();
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });

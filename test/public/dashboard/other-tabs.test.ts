@@ -31,6 +31,7 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   await page.getByText("В другом окне это теперь «Чужая»").waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Название панели сохранено").waitFor();
+  await page.locator(".notification").waitFor({ state: "detached" });
   assert.equal(readConfig().appTitle, "Моя панель");
 
   const expectedRevision = await page.evaluate(shownRevision);
@@ -142,4 +143,27 @@ test("a name that another tab's save has overtaken stands in its field again", a
     [workspaces[0]?.blocks[0]?.title, appTitle, ...workspaces.map(({ title }) => title), taskTracker.title],
     ["Моё 0", "Моё 1", "Моё 2", "Моё 3", "Чужое 3"],
   );
+});
+
+test("a name that is stored already is not asked for again, though its answer was lost and another tab has saved since", async (context) => {
+  const config = { appTitle: "Раньше", workspaces: [{ title: "Работа" }, { title: "Дом" }] };
+  const { page, errors, saveElsewhere } = await openDashboard(context, config);
+  await page.route("**/api/config", async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type("Сейчас");
+  await page.keyboard.press("Enter");
+  await page.getByText("Ошибка сохранения").waitFor();
+  await page.unroute("**/api/config");
+  await saveElsewhere((config) => {
+    config.taskTracker.title = "Чужое";
+  });
+  await page.getByRole("button", { name: "Открыть workspace: Дом" }).click();
+  await page.getByText("Workspace: Дом").waitFor();
+  await page.getByRole("heading", { name: "Сейчас" }).waitFor();
+  assert.equal(await page.locator(".inline-block-input, .notification").count(), 0);
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
