@@ -60,8 +60,15 @@ const breakLine: Command = ({ tr }, dispatch) => {
 
 const leaveList: Command = (state, dispatch) => state.selection.$from.parentOffset === 0 && lift(state, dispatch);
 
+/** What follows stays as it is, such as the first item of a list. */
+const removeEmptyLine: Command = ({ selection: { $from }, doc, tr }, dispatch) => {
+  if ($from.parent.content.size > 0 || $from.after() === doc.content.size) return false;
+  dispatch?.(tr.deleteRange($from.before(), $from.after()).scrollIntoView());
+  return true;
+};
+
 const backspace = chainCommands(deleteSelection, leaveList, joinTextblockBackward);
-const remove = chainCommands(deleteSelection, joinTextblockForward);
+const remove = chainCommands(deleteSelection, removeEmptyLine, joinTextblockForward);
 
 /** By the commands and values that the toolbar's buttons carry. */
 export const FORMATS: Record<string, Command> = {

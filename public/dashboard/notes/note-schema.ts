@@ -1,10 +1,18 @@
 import { type Mark, type ResolvedPos, Schema } from "prosemirror-model";
 
+/** As mail programs and word processors write it. */
+const EMPTY_LINE = "div:has(> br:only-child), :is(p, ol, ul) + br";
+
 /** Exactly what a note can hold, so that whatever is shown can be stored. What is pasted may say it in other ways. */
 export const schema = new Schema({
   nodes: {
     doc: { content: "block+" },
-    paragraph: { group: "block", content: "inline*", parseDOM: [{ tag: "p" }, { tag: "tr" }], toDOM: () => ["p", 0] },
+    paragraph: {
+      group: "block",
+      content: "inline*",
+      parseDOM: [{ tag: "p, tr" }, { tag: EMPTY_LINE }],
+      toDOM: () => ["p", 0],
+    },
     list: { group: "block", content: "item+", parseDOM: [{ tag: "ol" }], toDOM: () => ["ol", 0] },
     item: {
       content: "paragraph",

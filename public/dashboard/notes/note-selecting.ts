@@ -11,6 +11,7 @@ export const selecting: EditorProps = {
 
 /** As a whole, so that it stays a line wherever it is put. */
 function selectLine(view: EditorView, pos: number): boolean {
+  if (!view.editable) return false; // browsers show and copy only text there
   const $line = view.state.doc.resolve(pos);
   const line = NodeSelection.create(view.state.doc, $line.before(isItem($line) ? 2 : 1));
   view.dispatch(view.state.tr.setSelection(line));

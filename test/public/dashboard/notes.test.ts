@@ -189,6 +189,14 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       "раз",
     ],
     [
+      "text behind a whole line",
+      [() => write("раз", "два", "три"), () => select("два"), () => keys("End"), () => write("!")],
+      "раз",
+      "два!",
+      "три",
+    ],
+    ["an empty line above a list", [() => write("", "хлеб"), list, () => keys("Control+Home", "Delete")], "1. хлеб"],
+    [
       "a line that is dragged, and taken back",
       [
         () => write("раз", "два", "три"),
@@ -211,6 +219,15 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       [() => paste("<table><tr><td><p>Иван</p></td>\n<td></td><td>500</td></tr><tr><td>Пётр<td>7<td></table>")],
       "Иван | | 500",
       "Пётр | 7 |",
+    ],
+    [
+      "empty lines",
+      [() => paste("<div>раз</div><div><br></div><p>два</p><br><p>три</p>")],
+      "раз",
+      "",
+      "два",
+      "",
+      "три",
     ],
     [
       "links",
