@@ -16,8 +16,9 @@ export interface Column {
   element: HTMLElement;
   /** Where its cards stand. */
   list: HTMLElement;
-  /** Shows cards of the content's tasks, in their order. Others may follow. */
-  update(content: ColumnContent, cards: HTMLElement[]): void;
+  update(content: ColumnContent): void;
+  /** All may not be there yet. */
+  showCards(cards: HTMLElement[]): void;
 }
 
 /** One status of the board with its tasks, or, without a way to create any, the Trash. */
@@ -65,11 +66,11 @@ export function createColumn(isTrashView: boolean): Column {
   return {
     element: column,
     list,
-    update(content, cards) {
-      showStatus(content.status, content.dndMode);
-      emptyText.textContent = content.emptyText;
-      count.textContent = String(content.tasks.length);
-      placeChildren(list, cards.length > 0 ? cards : [empty]);
+    update({ status, tasks, dndMode, emptyText: text }) {
+      showStatus(status, dndMode);
+      emptyText.textContent = text;
+      count.textContent = String(tasks.length);
     },
+    showCards: (cards) => placeChildren(list, cards.length > 0 ? cards : [empty]),
   };
 }

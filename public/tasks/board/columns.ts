@@ -1,16 +1,16 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { isDragging } from "../../ui/drag.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import { hasSameItems } from "../query/board-columns.ts";
+import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../store/snapshot.ts";
 import { type CardSurroundings, createTaskCard, type TaskCard } from "./card.ts";
 import { type Column, type ColumnContent, createColumn } from "./column.ts";
 
 interface ShownColumn extends Column {
-  shown: string;
-  tasks: TaskRecord[];
-  surroundings: CardSurroundings | null;
-  /** How many of its tasks, from the top, surely have their cards in place and up to date. */
-  placed: number;
+  content: ColumnContent;
+  surroundings: CardSurroundings;
+  /** So many of its cards, from the top, are in their places and up to date. */
+  drawn: number;
 }
 
 /** The lowest card with the space below it. */
@@ -21,77 +21,69 @@ const CARDS_A_FRAME = 60;
 /**
  * Keeps a row of columns in line with the tasks. Every task has one card, which stays as it is while the task does and
  * moves with it from column to column: a change costs what it changes, not the whole board. Cards that nobody can see yet
- * follow as time allows.
+ * follow in the frames after.
  */
 export function createColumns(row: HTMLElement, isTrashView = false) {
-  const columns = new Map<string, ShownColumn>();
   const cards = new Map<string, TaskCard>();
-  let shownColumns: ShownColumn[] = [];
-  let nextFrame = 0;
-  let surroundings: CardSurroundings | null = null;
+  let columns: ShownColumn[] = [];
+  let surroundings = describeSurroundings(EMPTY_SNAPSHOT, "", false);
   let pendingCard: TaskCard | undefined;
+  let nextFrame = 0;
 
-  function getColumn(statusId: string): ShownColumn {
-    const known = columns.get(statusId);
-    if (known) return known;
-    const column = { ...createColumn(isTrashView), shown: "", tasks: [], surroundings: null, placed: 0 };
-    columns.set(statusId, column);
-    return column;
+  /** As it stands, or with what is new in it still to be drawn. */
+  function findColumn(content: ColumnContent): ShownColumn {
+    const known = columns.find((column) => column.content.status.id === content.status.id);
+    const isSame =
+      known?.surroundings === surroundings && hasSameItems(Object.values(known.content), Object.values(content));
+    return isSame ? known : { ...(known ?? createColumn(isTrashView)), content, surroundings, drawn: 0 };
   }
 
-  function drawCard(task: TaskRecord, around: CardSurroundings): HTMLElement {
-    const card = cards.get(task.id) ?? createTaskCard(isTrashView);
-    cards.set(task.id, card);
-    card.update(task, around);
-    return card.element;
-  }
-
-  /** Only reads, as each look at a board that has just been changed would cost a layout. What it returns draws. */
-  function prepareColumn(content: ColumnContent, around: CardSurroundings): () => void {
-    const { status, tasks, ...rest } = content;
-    const column = getColumn(status.id);
-    const shown = JSON.stringify([status, rest]);
-    if (column.shown === shown && column.tasks === tasks && column.surroundings === around) return () => {};
-    const inSight = Math.ceil((column.list.scrollTop + window.innerHeight) / CARD_HEIGHT);
-    const standing = tasks.slice(inSight).flatMap(({ id }) => {
-      const card = cards.get(id)?.element;
-      return card?.isConnected ? card : [];
+  /** Draws so many cards of each column, from the top. Others that are on the board already come along as they are. */
+  function drawCards(outdated: ShownColumn[], countCards: (column: ShownColumn) => number): void {
+    // All looks come first: each at a board that has just been changed would cost a layout.
+    const plans = outdated.map((column) => {
+      const count = countCards(column);
+      const { tasks } = column.content;
+      return { column, count, wanted: tasks.slice(0, count), standing: tasks.slice(count).flatMap(findStandingCard) };
     });
-    return () => {
-      const drawn = tasks.slice(0, inSight).map((task) => drawCard(task, around));
-      column.update(content, [...drawn, ...standing]);
-      Object.assign(column, { shown, tasks, surroundings: around, placed: drawn.length });
-    };
-  }
-
-  /** Puts in cards that are missing out of sight, the rest in later frames. All columns grow alike, faster than one scrolls. */
-  function placeLateCards(limit = CARDS_A_FRAME): void {
-    cancelAnimationFrame(nextFrame);
-    let placedNow = 0;
-    for (let column = findShortest(); column; column = findShortest()) {
-      if (placedNow === limit) {
-        nextFrame = requestAnimationFrame(() => placeLateCards());
-        return;
-      }
-      const { tasks, placed, surroundings: around } = column;
-      const [previous, card] = tasks
-        .slice(placed - 1, placed + 1)
-        .map((task) => drawCard(task, around as CardSurroundings)) as [HTMLElement, HTMLElement];
-      column.placed += 1;
-      if (previous.nextElementSibling === card) continue;
-      previous.after(card);
-      placedNow += 1;
+    for (const { column, count, wanted, standing } of plans) {
+      column.showCards([...wanted.map(drawCard), ...standing]);
+      column.drawn = count;
     }
   }
 
-  function findShortest(): ShownColumn | undefined {
-    const unfinished = shownColumns.filter(({ placed, tasks }) => placed < tasks.length);
-    return unfinished.sort((left, right) => left.placed - right.placed)[0];
+  function findStandingCard({ id }: TaskRecord): HTMLElement | [] {
+    const card = cards.get(id)?.element;
+    return card?.isConnected ? card : [];
+  }
+
+  function drawCard(task: TaskRecord): HTMLElement {
+    const card = cards.get(task.id) ?? createTaskCard(isTrashView);
+    cards.set(task.id, card);
+    card.update(task, surroundings);
+    return card.element;
+  }
+
+  /** All columns grow alike, faster than one scrolls. */
+  function drawLateCards(limit = CARDS_A_FRAME): void {
+    const unfinished = columns.filter(({ drawn, content }) => drawn < content.tasks.length);
+    if (unfinished.length === 0) return;
+    const step = Math.ceil(limit / unfinished.length);
+    drawCards(unfinished, ({ drawn }) => drawn + step);
+    waitForPicture();
+  }
+
+  /** What can be seen is shown first, before anything is done about the rest. */
+  function waitForPicture(): void {
+    cancelAnimationFrame(nextFrame);
+    nextFrame = requestAnimationFrame(() => {
+      nextFrame = requestAnimationFrame(() => drawLateCards());
+    });
   }
 
   // Whoever reaches into the board, to drag a card or to go on by keyboard, finds all cards in their places.
   for (const act of ["pointerdown", "keydown"]) {
-    row.addEventListener(act, () => placeLateCards(Infinity), { capture: true });
+    row.addEventListener(act, () => drawLateCards(Infinity), { capture: true });
   }
 
   function markPending(taskId: string | null): void {
@@ -111,26 +103,32 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
   return {
     /** `pendingTaskId` names the task whose change takes long to save. */
     update(contents: ColumnContent[], snapshot: TaskSnapshot, today: string, pendingTaskId: string | null): void {
-      const around = describeSurroundings(snapshot, today, contents[0]?.dndMode === "sorted", surroundings);
-      surroundings = around;
-      for (const draw of contents.map((content) => prepareColumn(content, around))) draw();
-      shownColumns = contents.map(({ status }) => getColumn(status.id));
+      const before = columns;
+      surroundings = describeSurroundings(snapshot, today, contents[0]?.dndMode === "sorted", surroundings);
+      columns = contents.map(findColumn);
+      const changed = columns.filter((column) => !before.includes(column));
+      drawCards(changed, isDragging() ? () => Infinity : countCardsInSight);
+      for (const column of changed) column.update(column.content);
       placeChildren(
         row,
-        shownColumns.map(({ element }) => element),
+        columns.map(({ element }) => element),
       );
-      placeLateCards(isDragging() ? Infinity : 0);
+      waitForPicture();
       markPending(pendingTaskId);
       forgetCards(snapshot);
     },
   };
 }
 
+function countCardsInSight({ list }: Column): number {
+  return Math.ceil((list.scrollTop + window.innerHeight) / CARD_HEIGHT);
+}
+
 function describeSurroundings(
   { statuses, settings, projects }: TaskSnapshot,
   today: string,
   isSorted: boolean,
-  before: CardSurroundings | null,
+  before?: CardSurroundings,
 ): CardSurroundings {
   const version = JSON.stringify([today, settings.dateFields, statuses]);
   const isSame =
