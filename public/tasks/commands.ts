@@ -120,6 +120,9 @@ function createTaskChanges(api: TasksApi, store: TaskStore) {
         findStored: (loaded, before) => creations.findLost(payload, loaded, before),
       }),
 
+    /** The task of a creation that looked lost, if it has come up since. */
+    findLateTask: (payload: Api.CreateTaskPayload) => creations.findCreated(payload, current())?.task ?? null,
+
     updateTask: (taskId: string, patch: Api.UpdateTaskPayload) =>
       changeTask("update", taskId, {
         optimistic: (draft) => applyOptimisticTaskPatch(draft, taskId, patch),

@@ -65,7 +65,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     }
     const besideOpener = [opener?.nextElementSibling, opener?.previousElementSibling];
     const news = { message: "", blockingDates: [], seen: listParts(baseline), toldElsewhere: [] };
-    session = { task, draft, baseline, ...news, panel, opener, besideOpener };
+    session = { task, draft, baseline, ...news, panel, sent: null, lateTask: null, opener, besideOpener };
     draw();
     panel.focusField("title");
     return session;

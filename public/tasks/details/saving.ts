@@ -1,7 +1,9 @@
 import { isSameJson } from "../../../model/json.ts";
+import type { TaskChanged } from "../../../model/tasks/api.ts";
 import type { Priority, ProjectColor, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { notify } from "../../ui/notifications.ts";
+import type { CommandOptions } from "../command-runner.ts";
 import type { TaskCommands } from "../commands.ts";
 import { getEnabledDateFields } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
@@ -19,6 +21,7 @@ export type DetailsCommands = Pick<
   | "executeUpdateTask"
   | "executeMove"
   | "executeUpdateProjectColor"
+  | "findLateTask"
   | "executeSelectAttachmentPath"
   | "executeOpenAttachment"
 >;
@@ -82,6 +85,21 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     return true;
   }
 
+  /** What was typed since a creation got lost goes to the task that it has made after all, and not to a second one. */
+  async function create(session: Session, options: CommandOptions): Promise<TaskChanged | null> {
+    const payload = createPayload(session.draft);
+    session.lateTask ??= session.sent && commands.findLateTask(session.sent);
+    const { lateTask } = session;
+    if (!lateTask) {
+      session.sent = payload;
+      return commands.executeCreateTask(payload, options);
+    }
+    const { statusId = lateTask.statusId, ...fields } = payload;
+    const isMoved = statusId !== lateTask.statusId;
+    if (isMoved && !(await commands.executeMove(lateTask.id, statusId, {}, { notifySuccess: false }))) return null;
+    return commands.executeUpdateTask(lateTask.id, fields, options);
+  }
+
   async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
     if (tellSavedElsewhere(session)) {
       const message = "То же самое изменили в другом окне. Посмотрите и сохраните ещё раз.";
@@ -131,7 +149,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       await submit(session, "creating", async () => {
         const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
         const onFailure = tellRefusal(session);
-        const reply = await commands.executeCreateTask(createPayload(session.draft), { successMessage, onFailure });
+        const reply = await create(session, { successMessage, onFailure });
         if (!reply) return;
         if (openAfter) openSaved(reply.task, session.opener);
         else owner.close();

@@ -39,6 +39,7 @@ export function createCreationMemory() {
   /** By what was sent: the tasks that there were before, or that another creation has made since. */
   const unconfirmed = new Map<string, Set<string>>();
 
+  /** Only once: who has heard of it no longer takes it for lost. */
   function findCreated(payload: CreateTaskPayload, { revision, tasks }: TaskSnapshot): TaskChanged | null {
     const sent = stableStringify(payload);
     const known = unconfirmed.get(sent);
@@ -49,6 +50,8 @@ export function createCreationMemory() {
   }
 
   return {
+    findCreated,
+
     /** Looks once the answer is lost. Where nothing was stored at all, the user is told so, and begins anew. */
     findLost(payload: CreateTaskPayload, loaded: TaskSnapshot, before: TaskSnapshot): TaskChanged | null {
       const created = findCreated(payload, loaded);

@@ -206,6 +206,21 @@ test("what is typed survives other tabs, a failed load and the end of its task",
     (await readTasks()).tasks.map(({ title, description }) => [title, description]),
     [["Жаль потерять", "Сохранено"]],
   );
+
+  // So has a creation, which the user goes on to edit.
+  await page.click("[data-tasks-board-action=create-task]");
+  await field(page, "title").fill("Звонок");
+  await page.route("**/api/tasks", loseAnswer, { times: 1 });
+  await page.route("**/api/tasks/state", (route) => route.abort(), { times: 1 });
+  await act(page, "create");
+  await page.getByText("Задачи сейчас не загружены.").waitFor();
+  await field(page, "title").fill("Звонок в банк");
+  await act(page, "create");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+  assert.deepEqual(
+    (await readTasks()).tasks.map(({ title }) => title),
+    ["Жаль потерять", "Звонок в банк"],
+  );
   errors.length = 0; // the refused changes and the load that never arrived
 });
 
