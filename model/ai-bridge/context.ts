@@ -70,6 +70,14 @@ export interface Availability {
   unavailableReason: string | null;
 }
 
+/** A link on a card. Its title and its place may change: where it leads is what it is known by. */
+interface CatalogLink extends Availability {
+  selectorId: string;
+  label: string;
+  cardTitle: string;
+  targetChecksum: string;
+}
+
 /** Everything that can be selected for a context, in its order. */
 export interface ContextCatalogLists {
   tasks: {
@@ -105,17 +113,14 @@ export interface ContextCatalogLists {
     linkCount: number;
   }[];
   /** Links of every type; empty in the domain of the tasks. */
-  cardLinks: (Availability & {
-    selectorId: string;
+  cardLinks: (CatalogLink & {
     cardId: string;
     workspaceId: string;
-    label: string;
-    cardTitle: string;
     type: string;
     order: number;
     localReference: boolean;
   })[];
-  cardUrls: (Availability & { selectorId: string; label: string; cardTitle: string })[];
+  cardUrls: CatalogLink[];
   taskAttachments: (Availability & {
     selectorId: string;
     taskDisplayNumber: string;

@@ -1,20 +1,33 @@
 import type { CatalogItem } from "./groups.ts";
 
+/**
+ * By what an item is known again. The selector of a link changes with its title and its place, which every import of an
+ * assistant's answer may do to all of them: it goes by where it leads then, on the same card before any other.
+ */
+const NAMES: ((item: CatalogItem) => string | null)[] = [
+  ({ selectorId }) => selectorId,
+  (item) => ("targetChecksum" in item ? `${item.targetChecksum} ${item.cardTitle}` : null),
+  (item) => ("targetChecksum" in item ? item.targetChecksum : null),
+];
+
 /** The selectors, in a newer catalogue, of what was chosen in the one before and still exists. */
 export function followItems(chosen: ReadonlySet<string>, before: CatalogItem[], next: CatalogItem[]): string[] {
-  const selectors = new Map(nameItems(next));
-  return nameItems(before).flatMap(([name, selectorId]) => (chosen.has(selectorId) && selectors.get(name)) || []);
-}
-
-/** A link's selector changes with its place on the card, so it goes by what it is; equal ones are counted. */
-function nameItems(items: CatalogItem[]): [name: string, selectorId: string][] {
-  const counts = new Map<string, number>();
-  return items.map((item) => {
-    if (!("label" in item)) return [item.selectorId, item.selectorId];
-    const card = "cardId" in item ? item.cardId : item.cardTitle;
-    const name = JSON.stringify([card, item.label, item.displayUrl]);
-    const count = (counts.get(name) ?? 0) + 1;
-    counts.set(name, count);
-    return [`${name} ${count}`, item.selectorId];
-  });
+  const followed = new Set<string>();
+  let missing = before.filter(({ selectorId }) => chosen.has(selectorId));
+  for (const nameOf of NAMES) {
+    const free = new Map<string, string[]>();
+    for (const item of next) {
+      const name = nameOf(item);
+      if (name === null || followed.has(item.selectorId)) continue;
+      const namesakes = free.get(name) ?? [];
+      free.set(name, namesakes);
+      namesakes.push(item.selectorId);
+    }
+    missing = missing.filter((item) => {
+      const selectorId = free.get(nameOf(item) ?? "")?.shift();
+      if (selectorId !== undefined) followed.add(selectorId);
+      return selectorId === undefined;
+    });
+  }
+  return [...followed];
 }

@@ -7,7 +7,8 @@ import { createSelection } from "../../../public/ai-bridge/context/selection.ts"
 /** Two workspaces with a card each; the first card has a web link and a folder, and a task of its own. */
 function createCatalog() {
   const link = (selectorId: string, localReference: boolean) => ({
-    ...{ selectorId, label: selectorId, localReference, cardId: "site", workspaceId: "studio", available: true },
+    ...{ selectorId, localReference, cardId: "site", cardTitle: "Сайт", workspaceId: "studio", available: true },
+    targetChecksum: selectorId,
   });
   const lists = {
     tasks: [
@@ -81,8 +82,11 @@ test("a choice goes on with newer data as far as they still have it", () => {
   selection.useCatalog(catalog);
   tick("cardLinks", "web");
   const [web, ...others] = catalog.cardLinks;
-  // Another link was put above it, which gives all those below new selectors.
-  const moved = { ...catalog, cardLinks: [{ ...web, label: "new" }, { ...web, selectorId: "web-2" }, ...others] };
-  selection.useCatalog(moved as ContextCatalogLists);
-  assert.deepEqual(chosen(), ["home", "studio", "repair", "site", "web-2"]);
+  // A link has a new selector wherever its title or its place has changed.
+  const copy = { ...web, selectorId: "copy", cardId: "repair", cardTitle: "Ремонт" };
+  const renamed = { ...catalog, cardLinks: [copy, { ...web, selectorId: "renamed" }, ...others] };
+  selection.useCatalog(renamed as ContextCatalogLists);
+  assert.deepEqual(chosen(), ["home", "studio", "repair", "site", "renamed"]);
+  selection.useCatalog({ ...catalog, cardLinks: [...others, { ...copy, selectorId: "moved" }] } as ContextCatalogLists);
+  assert.deepEqual(chosen(), ["home", "studio", "repair", "site", "moved"]);
 });
