@@ -151,12 +151,12 @@ function commitNextPair(context: CoordinatedTransactionContext, onPhase: PhaseHo
   enterPhase(context, onPhase, "tasks_committed", { tasksWriteRequired: writeTasks });
   // Both new names last before the journal says so: a finished journal is never applied again.
   disk.flushFolder(context.dataFolder);
-  // Should the journal ever come back, it tells that whatever differs has been edited since.
-  disk.flushFolder(context.transactionFolder);
   verifyJsonFile(configPath, targets["config.json"].next.checksum);
   verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
   context.validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "verified_next" });
   enterPhase(context, onPhase, "verified");
+  // Should the journal ever come back, it tells that the change was made, and whatever differs was edited since.
+  disk.flushFolder(context.transactionFolder);
   enterPhase(context, onPhase, "completed", { completedAt: new Date().toISOString() });
 }
 
