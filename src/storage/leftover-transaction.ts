@@ -173,6 +173,19 @@ export function isOver({ phase }: TransactionJournal): boolean {
   return phase === "completed" || phase === "rolled_back";
 }
 
+/**
+ * Whether others have followed a finished change: each of them first puts a copy into "backups". What is damaged now then
+ * held newer texts than the journal has, and the journal must not bring its own back in their place unasked.
+ */
+export function isSuperseded(dataFolder: string, journal: TransactionJournal): boolean {
+  const { backupHistoryFolder } = getPaths(dataFolder);
+  if (!(isOver(journal) || mayBeConfirmed(journal)) || !disk.stat(backupHistoryFolder)) return false;
+  const settledMs = Date.parse(journal.updatedAt);
+  return disk.list(backupHistoryFolder).some(({ name }) => {
+    return (disk.stat(path.join(backupHistoryFolder, name))?.modifiedMs ?? 0) > settledMs;
+  });
+}
+
 /** The phases that begin once every file of the change is in its place. */
 export function isAllWritten({ transactionVersion, phase }: TransactionJournal): boolean {
   const first = transactionVersion === 1 ? "config_committed" : "tasks_committed";

@@ -10,6 +10,7 @@ import {
   isForeignPair,
   isNext,
   isOver,
+  isSuperseded,
   isUnprepared,
   isWhole,
   listLeftoverTransactions,
@@ -85,6 +86,10 @@ function recoverTransactionFolder(
   }
   disk.flushFolder(transactionFolder);
   const journal = readTransactionJournal(transactionFolder);
+  if (isSuperseded(dataFolder, journal)) {
+    removeTransactionFolder(transactionFolder);
+    return `discarded_stale_${journal.phase}`;
+  }
   const leftover = { dataFolder, transactionFolder, validatePair };
   return journal.transactionVersion === 1
     ? recoverConfigTransactionFolder({ ...leftover, journal })

@@ -134,6 +134,20 @@ test("a change that has lost a copy of its own keeps nobody out, unless it is ha
   }
 });
 
+test("a finished journal brings no older text back in the place of a damaged one that later changes had written", () => {
+  for (const phase of ["verified", "completed", "rolled_back"]) {
+    replaceDisk(createMemoryDisk());
+    prepareCoordinatedTransaction();
+    editJournal({ phase, updatedAt: "2025-01-15T09:30:00.000Z" });
+    writeTextAtomic("/data/backups/config.later.backup.json", texts.next);
+    put("config.json", "newer");
+    put("tasks.json", "broken");
+    assert.deepEqual(recover(), [{ transactionId: "txn_1", result: `discarded_stale_${phase}` }]);
+    assert.equal(readTextIfExists("/data/config.json"), texts.newer);
+    assert.equal(readTextIfExists("/data/tasks.json"), texts.broken);
+  }
+});
+
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
   const currentConfigChecksum = checksumText(texts.unfit);
   const metadata = { damagedCurrentPair: true, currentConfigChecksum, currentTasksChecksum: null };
