@@ -19,6 +19,7 @@ export function createNoteEditor(mount: HTMLElement, note: unknown, onChange: ()
     {
       ...clipboard,
       ...selecting,
+      scrollMargin: 16,
       state: EditorState.create({ doc: opened, plugins: [keymap(KEYS), history(), joinLists, keepFormat] }),
       dispatchTransaction(transaction) {
         const act = actOf(transaction, view.state.selection);

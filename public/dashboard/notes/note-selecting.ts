@@ -6,7 +6,11 @@ import { isItem } from "./note-schema.ts";
 export const selecting: EditorProps = {
   handleTripleClick: selectLine,
   handleKeyDown: selectTextOfLine,
-  handleDOMEvents: { mousedown: mayDrag, beforeinput: writeOverSelected },
+  handleDOMEvents: {
+    // Left to the browser: it selects beyond what is in view, and doesn't take a quick hand that drags for a selecting one.
+    mousedown: (_view, { detail }) => detail < 3,
+    beforeinput: writeOverSelected,
+  },
 };
 
 /** As a whole, so that it stays a line wherever it is put. */
@@ -25,13 +29,6 @@ function selectTextOfLine({ state, dispatch }: EditorView, { ctrlKey, metaKey }:
 
 const selectText = ({ selection: { $from, $to }, tr }: EditorState): Transaction =>
   tr.setSelection(TextSelection.between($from, $to));
-
-/** Leaves a press on what is selected to the browser: the editor would take a quick hand for one that selects. */
-function mayDrag(view: EditorView, { detail, clientX, clientY }: MouseEvent): boolean {
-  const { from, to } = view.state.selection;
-  const place = view.posAtCoords({ left: clientX, top: clientY })?.pos ?? 0;
-  return detail === 1 && from < place && place < to;
-}
 
 /** Browsers take more away than was selected. Unlike a key, this comes also for text from a list of emoji. */
 function writeOverSelected({ state, dispatch }: EditorView, event: InputEvent): void {
