@@ -80,13 +80,12 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
   async function sendChanges(): Promise<void> {
     const sent = copies.currentConfig;
     const own = changes;
-    if (!sent || !own.some(isUntried)) return; // an earlier turn has taken them along
+    if (!sent || own.every(hasFailed)) return; // an earlier turn has taken them along
     let answer: DashboardAnswer<DashboardConfig>;
     try {
       answer = await requests.saveConfig(sent, builtOn);
     } catch (error) {
-      await settleFailure(sent, own, error);
-      return;
+      return settleFailure(sent, own, error);
     }
     confirm(answer, sent, own);
   }
@@ -106,21 +105,25 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
     copies.lastAuthoritativeConfig = freeze(config);
   }
 
-  /** Makes the working copy anew: the stored document with every change that is not part of it. */
+  /** Makes the working copy anew: the stored document with every change that is not part of it, and is still possible. */
   function rebuild(): void {
     copies.currentConfig = copies.lastAuthoritativeConfig;
-    for (const change of changes) {
+    changes = changes.filter((change) => {
       try {
         copies.currentConfig = withChange(copies.currentConfig, change.apply);
+        return true;
       } catch (error) {
-        giveUp([change], error);
+        change.reject(error);
+        return false;
       }
-    }
+    });
   }
 
-  function giveUp(refused: Change[], error: unknown): void {
+  /** Takes changes out of the working copy. Without a reason, it is why their last save failed. */
+  function giveUp(refused: Change[], reason?: unknown): void {
     changes = changes.filter((change) => !refused.includes(change));
-    for (const change of refused) change.reject(error);
+    rebuild();
+    for (const change of refused) change.reject(reason ?? change.failure);
   }
 
   /** What a failed save has left behind shows only in the stored document: its answer may have been lost. */
@@ -132,7 +135,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
       stored = await requests.loadConfig();
     } catch (loadFailure) {
       if (isGateRefusal(loadFailure)) {
-        refuseAll(loadFailure);
+        giveUp(changes, loadFailure);
         return;
       }
       if (!isOutdated) unconfirmed.push(sent);
@@ -145,17 +148,12 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
       confirm(stored, sent, own); // it was made after all
     } else if (!isUnchanged && !earlier) {
       adopt(stored);
-      refuseAll(createConflictError(error));
+      giveUp(changes, createConflictError(error));
     } else if (isOutdated) {
       await sendAgain(stored, earlier);
     } else {
       settleOwnFailure(own, error);
     }
-  }
-
-  function refuseAll(error: unknown): void {
-    copies.currentConfig = copies.lastAuthoritativeConfig;
-    giveUp(changes, error);
   }
 
   /** Nobody else's work is stored, so none can be overwritten. */
@@ -179,10 +177,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
     // What was changed since is in line already: its save decides about all of them.
     if (changes.length > own.length) return;
     for (const change of own) change.failure = error;
-    const undone = own.filter((change) => change.undoOnFailure);
-    changes = changes.filter((change) => !undone.includes(change));
-    rebuild();
-    giveUp(undone, error);
+    giveUp(own.filter((change) => change.undoOnFailure));
     if (changes.length > 0) onKept();
   }
 
@@ -201,9 +196,9 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
       return inTurn(async () => {
         const answer = await obtain();
         const isKnown = builtOn !== null && answer?.etag === builtOn && changes.length === 0;
-        if (!answer || isKnown || changes.some(isUntried)) return false;
+        if (!answer || isKnown || !changes.every(hasFailed)) return false;
         adopt(answer);
-        giveUpFailed();
+        giveUp(changes);
         return true;
       });
     },
@@ -218,25 +213,19 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
     },
 
     discardUnsaved() {
-      return inTurn(() => giveUpFailed(new CodedError("CHANGE_DISCARDED", "Изменение отменено.")));
+      const reason = new CodedError("CHANGE_DISCARDED", "Изменение отменено.");
+      return inTurn(() => giveUp(changes.filter(hasFailed), reason));
     },
 
     hasUnsaved: () => changes.length > 0,
-    hasFailed: () => changes.some((change) => !isUntried(change)),
+    hasFailed: () => changes.some(hasFailed),
     isSettled: () => turnsAhead === 0 && changes.length === 0,
     isCurrent: (checksum) => builtOn === null || builtOn === `"${checksum}"`,
   };
-
-  function giveUpFailed(reason?: CodedError): void {
-    const failed = changes.filter((change) => !isUntried(change));
-    changes = changes.filter(isUntried);
-    rebuild();
-    for (const change of failed) change.reject(reason ?? change.failure);
-  }
 }
 
-function isUntried({ failure }: Change): boolean {
-  return failure === undefined;
+function hasFailed({ failure }: Change): boolean {
+  return failure !== undefined;
 }
 
 function isGateRefusal(error: unknown): boolean {
