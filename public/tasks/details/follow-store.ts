@@ -17,7 +17,7 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
   if (mutation.pending || (phase !== "ready" && phase !== "empty")) return "followed";
 
   if (editing.task === null) {
-    editing.draft.statusId = findStatusForNewTask(snapshot, editing.draft.statusId);
+    replaceStatus(editing, findStatusForNewTask(snapshot, editing.draft.statusId));
   } else {
     const task = store.getTask(editing.task.id);
     const isChanged = hasDraftChanges(editing);
@@ -32,12 +32,19 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
     }
     const { draft } = editing;
     const isChosenThere = snapshot.statuses.some(({ id, enabled }) => id === draft.statusId && enabled !== false);
-    if (!isChosenThere) draft.statusId = task.statusId;
+    if (!isChosenThere) replaceStatus(editing, task.statusId);
   }
   // A project that has just been linked and is no longer listed could not be unlinked any more.
   const linkable = new Set([...snapshot.projects.map(({ id }) => id), ...editing.baseline.projectIds]);
   editing.draft.projectIds = editing.draft.projectIds.filter((id) => linkable.has(id));
   return "followed";
+}
+
+/** For a chosen one that can no longer be had. */
+function replaceStatus(editing: Editing, statusId: string | null): void {
+  if (editing.draft.statusId === statusId) return;
+  editing.draft.statusId = statusId;
+  editing.message = "Выбранный статус больше недоступен.";
 }
 
 /** Keeps what was typed about a deleted task, as far as a new one can have it. */

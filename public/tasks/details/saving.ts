@@ -171,6 +171,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       const target = findChosenStatus(session);
       if (!task || !target || isMoving) return;
       isMoving = true;
+      session.message = ""; // may say that it was not moved
       await whenLoaded(store.load, () => commands.executeMove(task.id, target.id));
       isMoving = false;
       // The button has nothing more to do. Who types elsewhere by now stays there.

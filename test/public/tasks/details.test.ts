@@ -127,10 +127,17 @@ test("a text that another window has saved is seen before it is replaced", async
 });
 
 test("a status chosen beside other changes is saved with them", async (context) => {
-  const { page, readTasks, errors } = await openBoard(context, { tasks: [{ title: "Отчёт" }] });
+  const { page, readTasks, changeElsewhere, errors } = await openBoard(context, { tasks: [{ title: "Отчёт" }] });
+  const chooseStatus = async (name: string) => {
+    await page.getByRole("combobox", { name: "Статус" }).click();
+    await page.getByRole("option", { name }).click();
+  };
   await openTask(page, "Отчёт");
-  await page.getByRole("combobox", { name: "Статус" }).click();
-  await page.getByRole("option", { name: "Done" }).click();
+  await chooseStatus("Specification");
+  await changeElsewhere("PATCH", "/statuses/status_specification", { enabled: false });
+  await reload(page);
+  await page.getByText("Выбранный статус больше недоступен.").waitFor();
+  await chooseStatus("Done");
   assert.equal(await page.locator("[data-task-details-action=save]").isDisabled(), true);
   await field(page, "title").fill("Отчёт готов");
   await page.route("**/move", (route) => route.abort(), { times: 1 });
@@ -138,6 +145,7 @@ test("a status chosen beside other changes is saved with them", async (context) 
   await page.getByText("Изменения сохранены, но в «Done» task не перемещён.").waitFor();
   await act(page, "move");
   await page.getByText("TASK-1 перемещён в «Done».").waitFor();
+  assert.equal(await page.getByText("task не перемещён").count(), 0);
   const [task] = (await readTasks()).tasks;
   assert.deepEqual([task?.title, task?.statusId], ["Отчёт готов", "status_done"]);
   errors.length = 0; // the move that was cut off
