@@ -95,7 +95,11 @@ export function createTaskCommands({ api, store, notify }: CommandSurroundings) 
 }
 
 function createTaskChanges(api: TasksApi, store: TaskStore) {
-  const creations = createCreationMemory();
+  const creations = createCreationMemory<TaskRecord, Api.TaskChanged>({
+    list: ({ tasks }) => tasks,
+    read: ({ task }) => task,
+    answer: (task, { revision }) => ({ revision: Number(revision), task }),
+  });
   const current = () => store.getState().snapshot;
 
   function changeTask(

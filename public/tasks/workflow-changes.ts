@@ -1,9 +1,10 @@
 /** The changes of the workflow, which answer with all of it. */
 
 import type * as Api from "../../model/tasks/api.ts";
+import type { StatusRecord } from "../../model/tasks/state.ts";
 import type { TasksApi } from "./requests.ts";
 import type { MutationCommand } from "./store/changes.ts";
-import { holdsSent } from "./store/lost-answers.ts";
+import { createCreationMemory, holdsSent } from "./store/lost-answers.ts";
 import {
   applyOptimisticSettingsPatch,
   applyOptimisticStatusOrder,
@@ -15,19 +16,24 @@ import type { TaskStore } from "./store/store.ts";
 type WorkflowReply = { revision: number; workflow: Api.WorkflowSlice };
 
 interface WorkflowChange<Reply extends WorkflowReply>
-  extends Pick<MutationCommand<Reply>, "action" | "optimistic" | "request"> {
+  extends Pick<MutationCommand<Reply>, "action" | "optimistic" | "request" | "mayKeepRevision"> {
   /** After a lost answer: the facts that it had beside the workflow, if the tasks loaded since show the change. */
   findFacts?(loaded: TaskSnapshot, before: TaskSnapshot): Omit<Reply, keyof WorkflowReply> | null;
 }
 
-export function createWorkflowChanges(api: TasksApi, store: Pick<TaskStore, "mutate">) {
+export function createWorkflowChanges(api: TasksApi, store: Pick<TaskStore, "mutate" | "getState">) {
+  const creations = createCreationMemory<StatusRecord, Api.StatusCreated>({
+    list: ({ statuses }) => statuses,
+    read: ({ status }) => status,
+    answer: (status, loaded) => answerWith({ status }, loaded),
+  });
   const changeWorkflow = <Reply extends WorkflowReply>({ findFacts, ...change }: WorkflowChange<Reply>) =>
     store.mutate<Reply>({
       ...change,
       reconcile: (draft, { workflow }) => replaceWorkflow(draft, workflow),
       findStored(loaded, before) {
-        const facts = loaded.revision === before.revision ? null : findFacts?.(loaded, before);
-        return facts ? ({ ...facts, revision: loaded.revision, workflow: loaded } as unknown as Reply) : null;
+        const facts = findFacts?.(loaded, before);
+        return facts && loaded.revision !== before.revision ? answerWith<Reply>(facts, loaded) : null;
       },
     });
 
@@ -44,12 +50,10 @@ export function createWorkflowChanges(api: TasksApi, store: Pick<TaskStore, "mut
     createWorkflowStatus: (payload: Api.CreateStatusPayload) =>
       changeWorkflow<Api.StatusCreated>({
         action: "workflow-status-create",
-        request: (revision) => api.createStatus(payload, revision),
-        findFacts({ statuses }, before) {
-          const known = new Set(before.statuses.map(({ id }) => id));
-          const status = statuses.find((each) => !known.has(each.id) && holdsSent(each, payload));
-          return status ? { status } : null;
-        },
+        request: (revision) =>
+          creations.create(payload, store.getState().snapshot, () => api.createStatus(payload, revision)),
+        mayKeepRevision: true,
+        findFacts: (loaded, before) => creations.findLost(payload, loaded, before),
       }),
 
     updateWorkflowStatus: (statusId: string, patch: Api.UpdateStatusPayload) =>
@@ -93,6 +97,11 @@ export function createWorkflowChanges(api: TasksApi, store: Pick<TaskStore, "mut
         request: (revision) => api.resetWorkflow(payload, revision),
       }),
   };
+}
+
+/** As the server would have answered. */
+function answerWith<Reply extends WorkflowReply>(facts: Omit<Reply, keyof WorkflowReply>, loaded: TaskSnapshot): Reply {
+  return { ...facts, revision: loaded.revision, workflow: loaded } as unknown as Reply;
 }
 
 function countTasks({ tasks }: TaskSnapshot, statusId: string): number {

@@ -1,7 +1,7 @@
 /** Finds, in the tasks loaded since, what became of a change whose answer was lost. */
 
 import { isPlainObject, stableStringify } from "../../../model/json.ts";
-import type { CreateTaskPayload, TaskChanged } from "../../../model/tasks/api.ts";
+import type { TaskChanged } from "../../../model/tasks/api.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { toTasksApiError } from "../api-error.ts";
 import { isOutcomeUnknown } from "./changes.ts";
@@ -31,51 +31,61 @@ export function holdsSent(stored: unknown, sent: unknown): boolean {
   return isPlainObject(stored) && Object.entries(sent).every(([name, value]) => holdsSent(stored[name], value));
 }
 
+interface Creations<Entry, Reply> {
+  /** Where the new entry will stand. */
+  list(snapshot: TaskSnapshot): Entry[];
+  /** The new entry in the server's answer. */
+  read(reply: Reply): Entry | undefined;
+  /** What the server would have answered. */
+  answer(entry: Entry, snapshot: TaskSnapshot): Reply;
+}
+
 /**
- * Remembers the creations whose answer was lost. Whoever repeats one gets the task that it has made after all, however
- * late it appeared, instead of a second one.
+ * Remembers the creations whose answer was lost. Whoever repeats one gets the task or status that it has made after all,
+ * however late it appeared, instead of a second one.
  */
-export function createCreationMemory() {
-  /** By what was sent: the tasks that there were before, or that another creation has made since. */
+export function createCreationMemory<Entry extends { id: string }, Reply>({
+  list,
+  read,
+  answer,
+}: Creations<Entry, Reply>) {
+  /** By what was sent: the entries that there were before, or that another creation has made since. */
   const unconfirmed = new Map<string, Set<string>>();
 
   /** Only once: who has heard of it no longer takes it for lost. */
-  function findCreated(payload: CreateTaskPayload, { revision, tasks }: TaskSnapshot): TaskChanged | null {
+  function findCreated(payload: object, snapshot: TaskSnapshot): Reply | null {
     const sent = stableStringify(payload);
     const known = unconfirmed.get(sent);
-    const task = known && tasks.find((each) => !known.has(each.id) && holdsSent(each, payload));
-    if (!task) return null;
+    const created = known && list(snapshot).find((each) => !known.has(each.id) && holdsSent(each, payload));
+    if (!created) return null;
     unconfirmed.delete(sent);
-    return { revision: Number(revision), task };
+    return answer(created, snapshot);
   }
 
   return {
     findCreated,
 
     /** Looks once the answer is lost. Where nothing was stored at all, the user is told so, and begins anew. */
-    findLost(payload: CreateTaskPayload, loaded: TaskSnapshot, before: TaskSnapshot): TaskChanged | null {
+    findLost(payload: object, loaded: TaskSnapshot, before: TaskSnapshot): Reply | null {
       const created = findCreated(payload, loaded);
       if (loaded.revision === before.revision) unconfirmed.delete(stableStringify(payload));
       return created;
     },
 
-    async create(
-      payload: CreateTaskPayload,
-      snapshot: TaskSnapshot,
-      request: () => Promise<TaskChanged>,
-    ): Promise<TaskChanged> {
+    async create(payload: object, snapshot: TaskSnapshot, request: () => Promise<Reply>): Promise<Reply> {
       const created = findCreated(payload, snapshot);
       if (created) return created;
       const sent = stableStringify(payload);
       const wasLost = unconfirmed.has(sent);
-      if (!wasLost) unconfirmed.set(sent, new Set(snapshot.tasks.map(({ id }) => id)));
+      if (!wasLost) unconfirmed.set(sent, new Set(list(snapshot).map(({ id }) => id)));
       try {
-        const answer = await request();
-        if (answer?.task) {
+        const reply = await request();
+        const made = reply && read(reply);
+        if (made) {
           unconfirmed.delete(sent);
-          for (const known of unconfirmed.values()) known.add(answer.task.id);
+          for (const known of unconfirmed.values()) known.add(made.id);
         }
-        return answer;
+        return reply;
       } catch (error) {
         if (!wasLost && !isOutcomeUnknown(toTasksApiError(error))) unconfirmed.delete(sent);
         throw error;

@@ -165,6 +165,18 @@ test("a change whose answer is lost is found among the tasks, and no creation ha
   assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г", "Д"]);
   assert.deepEqual(titles((await server.state()) as TaskSnapshot), titles(snapshot()));
 
+  wire.losesAnswer = true;
+  wire.beforeAnswer = async () => {
+    wire.failures = 2;
+  };
+  await assert.rejects(commands.createWorkflowStatus({ label: "Ждём" }), /^TasksApiError: Ответ сервера потерян/);
+  wire.failures = 0;
+  wire.beforeAnswer = async () => {};
+  await store.load({ force: true });
+  const { length } = snapshot().statuses;
+  assert.equal((await commands.createWorkflowStatus({ label: "Ждём" })).status.label, "Ждём");
+  assert.equal(((await server.state()) as TaskSnapshot).statuses.length, length);
+
   // Two tasks of one name are fine when both are wanted.
   await commands.createTask({ title: "Д" });
   assert.equal(snapshot().tasks.length, 6);
