@@ -87,7 +87,7 @@ function createTaskImportKind(
         findings: [
           createFindings("tasks", "Что мешает импорту", preview.errors, "red"),
           createFindings("tasks", "На что обратить внимание", [...preview.warnings, ...listChanges(preview)], "amber"),
-          createDuplicates(preview.duplicateFindings),
+          createDuplicates(preview.duplicateFindings, preview.importMode),
         ],
         decisions: [createTaskList(preview.tasks, decide)],
         footnote: preview.eligibleForApply

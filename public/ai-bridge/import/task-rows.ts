@@ -1,4 +1,4 @@
-import type { DuplicateFinding, TaskDecision, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import type { DuplicateFinding, ImportMode, TaskDecision, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
 import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
@@ -81,14 +81,18 @@ function createChanges({ normalizedValues }: TaskImportRow): HTMLElement | null 
   );
 }
 
-/** What the user may have already. */
-export function createDuplicates(findings: DuplicateFinding[]): HTMLElement | null {
+/** What the user may have already. Where all tasks are replaced, one that is left out would be gone altogether. */
+export function createDuplicates(findings: DuplicateFinding[], importMode: ImportMode): HTMLElement | null {
   if (findings.length === 0) return null;
+  const advice =
+    importMode === "replace"
+      ? "При полной замене текущие задачи удаляются: оставьте выбранным всё, что вам ещё нужно."
+      : "Сравните названия и снимите выбор с задач, которые уже есть в Quillet.";
   return element(
     "section",
     { class: "issues matches", "data-tone": "amber", "data-onboarding-id": "ai-bridge-tasks-preview-duplicates" },
     element("h4", {}, `Возможные совпадения · ${findings.length}`),
-    element("p", {}, "Сравните названия и снимите выбор с задач, которые уже есть в Quillet."),
+    element("p", {}, advice),
     element("ul", {}, ...findings.map(createDuplicate)),
   );
 }

@@ -113,10 +113,11 @@ test("all tasks are replaced only after the whole phrase", async (context) => {
   const headers = { "Content-Type": "application/json" };
   const body = JSON.stringify({ title: "Старая", expectedRevision: 1 });
   assert.equal((await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body })).status, 201);
-  await answer.fill(answerTasks("Новая"));
+  await answer.fill(answerTasks("Новая", "Старая"));
   await page.getByLabel("Заменить все задачи").check();
   await button("Проверить ответ").click();
   await hear("Ответ проверен — есть предупреждения");
+  await page.getByText("оставьте выбранным всё, что вам ещё нужно").waitFor();
   await page.getByLabel("Я просмотрел список").check();
   await page.getByLabel("Я понимаю").check();
   const phrase = page.getByLabel("Введите фразу подтверждения");
@@ -126,7 +127,7 @@ test("all tasks are replaced only after the whole phrase", async (context) => {
   await phrase.press("Tab");
   await page.keyboard.press("Enter");
   await hear("Задачи импортированы");
-  assert.deepEqual(await readTitles(), ["Новая"]);
+  assert.deepEqual(await readTitles(), ["Новая", "Старая"]);
 });
 
 test("an import whose reply was lost is not offered again, and a new check finds what it has stored", async (context) => {
