@@ -14,9 +14,16 @@ export class ChangedElsewhereError<Value = unknown> extends CodedError {
 }
 
 /**
- * For changes of the document: fails unless what they replace is still what the user saw when the editing began. The
- * document itself can't tell, as it may have been loaded anew since. `describe` gives what the message is to show.
+ * For changes of the document: fails unless what they replace is still what the user saw when the editing began, or what
+ * they put there already, by a save whose answer was lost. The document itself can't tell, as it may have been loaded
+ * anew since. `describe` gives what the message is to show.
  */
-export function assertAsSeen<Value>(current: Value, seen: Value, describe?: (current: Value) => string): void {
-  if (!isSameJson(current ?? null, seen ?? null)) throw new ChangedElsewhereError(current, describe?.(current));
+export function assertAsSeen<Value>(
+  current: Value,
+  seen: Value,
+  wanted: Value,
+  describe?: (current: Value) => string,
+): void {
+  if ([seen, wanted].some((known) => isSameJson(current ?? null, known ?? null))) return;
+  throw new ChangedElsewhereError(current, describe?.(current));
 }

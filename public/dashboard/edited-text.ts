@@ -57,7 +57,7 @@ function createTextEditor(edited: EditedText, typed?: string, closeNews = () => 
 /** The new text stands there at once. After a failed save it stays, and goes out with the next one. */
 async function saveText(edited: EditedText, seen: string, text: string): Promise<void> {
   saveAndRender(edited.message, (draft) => {
-    assertAsSeen(edited.read(draft), seen, String);
+    assertAsSeen(edited.read(draft), seen, text.trim(), String);
     edited.write(draft, text.trim());
   }).catch((error) => {
     if (!wasDiscarded(error)) bringBack(edited, seen, text);

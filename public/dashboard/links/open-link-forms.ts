@@ -76,7 +76,7 @@ function replaceLink(linkKey: string, seen: LinkRecord, edited: LinkRecord): Pro
     "Ссылка сохранена",
     (draft) => {
       const { card, index, link } = demand(findLink(linkKey, draft));
-      assertAsSeen(link, seen, ({ label, value }) => (value === seen.value ? label : `${label}: ${value}`));
+      assertAsSeen(link, seen, edited, ({ label, value }) => (value === seen.value ? label : `${label}: ${value}`));
       card.links[index] = setLinkKey({ ...edited }, linkKey);
     },
     { undoOnFailure: true },

@@ -28,7 +28,7 @@ export function createNoteSaver(card: CardRecord, blockIndex: number): (editor: 
   function putNote(note: CardNote, draft: DashboardConfig): void {
     const current = card.id ? findCard(card.id, draft) : findWorkspace(workspaceId, draft)?.blocks[blockIndex];
     if (!current) throw new Error("Этой карточки больше нет. Скопируй текст заметки, чтобы не потерять его.");
-    assertAsSeen(current.note, seenNote);
+    assertAsSeen(current.note, seenNote, note);
     current.note = note;
   }
 

@@ -152,8 +152,9 @@ export async function saveWorkspaceMeta(
     (draft) => {
       const workspace = demand(findWorkspace(workspaceId, draft));
       const { title, icon } = workspace;
-      assertAsSeen({ title, icon }, { title: seen.title, icon: seen.icon }, () => `${icon} ${title}`);
-      Object.assign(workspace, { title: uniqueTitle, icon: newIcon.trim() });
+      const wanted = { title: uniqueTitle, icon: newIcon.trim() };
+      assertAsSeen({ title, icon }, { title: seen.title, icon: seen.icon }, wanted, () => `${icon} ${title}`);
+      Object.assign(workspace, wanted);
     },
     { undoOnFailure: true },
   );

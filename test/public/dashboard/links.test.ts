@@ -117,26 +117,36 @@ test("a link that could not be saved stays in its form, also when another tab ha
   assert.match(errors.splice(0).join("\n"), /ERR_FAILED.*409/s);
 });
 
-test("a link that was stored without a word, and is sent again from its form, is there once", async (context) => {
+test("a link that was stored without a word, and is sent again from its form, is there once and nobody else's", async (context) => {
   const { page, errors, readConfig } = await openDashboard(context, { workspaces: [{ title: "Работа" }] });
   const card = page.locator(".project-card").first();
   await page.click("#editModeToggle");
   await card.getByRole("button", { name: "Добавить первую ссылку" }).click();
+  const saveWithoutAnswer = async () => {
+    await page.route("**/api/config", async (route) => {
+      if (route.request().method() === "PUT") await route.fetch();
+      await route.abort();
+    });
+    await page.keyboard.press("Enter");
+    await card.getByText("Не удалось сохранить config.json").waitFor();
+    await page.unroute("**/api/config");
+    await page.click("#refreshFaviconsButton");
+    await page.getByText("Всё обновлено").waitFor();
+  };
   await page.keyboard.type("example.ru");
-  await page.route("**/api/config", async (route) => {
-    if (route.request().method() === "PUT") await route.fetch();
-    await route.abort();
-  });
-  await page.keyboard.press("Enter");
-  await card.getByText("Не удалось сохранить config.json").waitFor();
-  await page.unroute("**/api/config");
-  await page.click("#refreshFaviconsButton");
+  await saveWithoutAnswer();
   await card.getByText("1 ссылка").waitFor();
   await card.getByLabel("Название", { exact: true }).fill("Пример");
   await page.keyboard.press("Enter");
   await page.getByText("Ссылка добавлена").waitFor();
+
+  await card.getByRole("button", { name: "Изменить ссылку" }).click();
+  await page.keyboard.type("Образец");
+  await saveWithoutAnswer();
+  await card.getByLabel("Название", { exact: true }).press("Enter");
+  await page.getByText("Ссылка сохранена").waitFor();
   const links = readConfig().workspaces[0]?.blocks[0]?.links;
-  assert.deepEqual(links, [{ label: "Пример", type: "url", value: "https://example.ru/" }]);
+  assert.deepEqual(links, [{ label: "Образец", type: "url", value: "https://example.ru/" }]);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
 
