@@ -16,7 +16,7 @@ interface ShownColumn extends Column {
 /** The lowest card with the space below it. */
 const CARD_HEIGHT = 72;
 /** So many can be made, laid out and drawn within a frame. */
-const CARDS_A_FRAME = 60;
+const CARDS_A_FRAME = 150;
 
 /**
  * Keeps a row of columns in line with the tasks. Every task has one card, which stays as it is while the task does and
