@@ -63,6 +63,8 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
   tasks: unknown;
   transactionId: string;
 } {
+  // The previous texts must last too: after a failed write, a power cut could put another one beside the journal.
+  disk.flushFolder(options.dataFolder ?? DATA_FOLDER);
   const context = createPreparedConfigTasksTransaction(options);
   try {
     disk.flushFolder(context.transactionFolder);

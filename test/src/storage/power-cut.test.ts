@@ -185,6 +185,29 @@ test("a change that failed for good comes back beside no other", (t) => {
   });
 });
 
+test("a write that failed comes back beside no later change", () =>
+  checkPowerCuts<number>({
+    ...pairTrial,
+    prepare() {
+      pairTrial.prepare();
+      disk.makeFolder("/data/transactions");
+    },
+    change(confirm) {
+      const restoreDisk = replaceDisk((real) => ({
+        ...real,
+        flushFolder() {
+          throw Object.assign(new Error("failed"), { code: "EIO" });
+        },
+      }));
+      for (const text of [document(1, "failed"), document(1)]) {
+        assert.throws(() => writeTextAtomic(tasksPath, text), { code: "EIO" });
+      }
+      restoreDisk();
+      changePair(1, 2);
+      confirm(2);
+    },
+  }));
+
 test("a confirmed change that was damaged before its journal was gone is never undone", (t) => {
   t.mock.method(console, "error", () => {});
   return checkPowerCuts<number>({
