@@ -2,6 +2,7 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { checksumText, isJson, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
+import { getSortingTime } from "./copy-times.ts";
 import { type DiskEntry, disk } from "./disk.ts";
 import { getPaths, getTransactionsFolder } from "./paths.ts";
 import {
@@ -182,7 +183,7 @@ export function isSuperseded(dataFolder: string, journal: TransactionJournal): b
   if (!(isOver(journal) || mayBeConfirmed(journal)) || !disk.stat(backupHistoryFolder)) return false;
   const settledMs = Date.parse(journal.updatedAt);
   return disk.list(backupHistoryFolder).some(({ name }) => {
-    return (disk.stat(path.join(backupHistoryFolder, name))?.modifiedMs ?? 0) > settledMs;
+    return getSortingTime(disk.stat(path.join(backupHistoryFolder, name))?.modifiedMs ?? 0) > settledMs;
   });
 }
 

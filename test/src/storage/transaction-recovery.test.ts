@@ -148,6 +148,18 @@ test("a finished journal brings no older text back in the place of a damaged one
   }
 });
 
+test("a copy from before the clock was set back is not taken for a later change", () => {
+  prepareCoordinatedTransaction();
+  editJournal({ phase: "completed" });
+  const copy = path.normalize("/data/backups/config.earlier.backup.json");
+  writeTextAtomic(copy, texts.previous);
+  const { files } = disk as MemoryDisk;
+  files.set(copy, { inode: 0, contents: Buffer.from(texts.previous), modifiedMs: Date.now() + 86_400_000 });
+  put("config.json", "next");
+  put("tasks.json", "broken");
+  assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "completed" }]);
+});
+
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
   const currentConfigChecksum = checksumText(texts.unfit);
   const metadata = { damagedCurrentPair: true, currentConfigChecksum, currentTasksChecksum: null };
