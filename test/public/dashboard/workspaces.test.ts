@@ -4,7 +4,7 @@ import { openDashboard } from "./dashboard.ts";
 
 const links = (count: number) => Array.from({ length: count }, () => ({ label: "a", type: "command", value: "a" }));
 
-test("while nothing can be saved, workspaces can be looked at, and a new one stays in its form", async (context) => {
+test("while nothing can be saved, workspaces can be looked at, and forms stay with what is typed", async (context) => {
   const workspaces = [{ title: "Работа" }, { title: "Дом" }];
   const { page, errors, readConfig } = await openDashboard(context, { workspaces });
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -15,6 +15,15 @@ test("while nothing can be saved, workspaces can be looked at, and a new one sta
   assert.equal(await button("Открыть workspace: Дом").getAttribute("aria-pressed"), "true");
 
   await page.click("#editModeToggle");
+  await button("Добавить первую ссылку").first().click();
+  await page.keyboard.type("example.ru");
+  await button("Убрать workspace в архив").click();
+  await button("Убрать").click();
+  await page.getByRole("alert").waitFor();
+  await button("Открыть workspace: Дом").click();
+  assert.equal(await page.locator(".link-form-value input").inputValue(), "example.ru");
+  await button("Закрыть уведомление").click();
+
   await button("Добавить workspace").click();
   await title.fill("Дача");
   await button("Создать workspace").click();
