@@ -204,6 +204,8 @@ async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord)
   await changeWorkspaces(
     `Workspace удалён: ${name}`,
     (draft) => {
+      const current = findWorkspace(workspace.id, draft);
+      if (current && !current.archived) throw new Error("Workspace восстановлен в другом окне, поэтому он не удалён.");
       draft.workspaces = draft.workspaces.filter(({ id }) => id !== workspace.id);
     },
     { drawFirst: true },

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import type { RecoveryApi } from "../../../public/recovery/requests.ts";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
+import { holdRequest } from "../browser.ts";
 import { openDashboard } from "./dashboard.ts";
 
 declare const TamselTasks: TaskScreens & { api: RecoveryApi };
@@ -166,4 +167,22 @@ test("a name that is stored already is not asked for again, though its answer wa
   await page.getByRole("heading", { name: "Сейчас" }).waitFor();
   assert.equal(await page.locator(".inline-block-input, .notification").count(), 0);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
+
+test("a workspace that another tab restores while its deletion is being confirmed stays", async (context) => {
+  const config = { workspaces: [{ title: "Работа" }, { title: "Дача", archived: true }] };
+  const { page, readConfig, saveElsewhere } = await openDashboard(context, config);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await page.click("#editModeToggle");
+  const finishLoading = await holdRequest(page, "**/api/config");
+  await page.click("#refreshFaviconsButton");
+  await button("Удалить workspace навсегда").click();
+  await saveElsewhere(({ workspaces }) => {
+    for (const workspace of workspaces) workspace.archived = false;
+  });
+  await finishLoading();
+  await page.locator("[data-workspace-id]").nth(1).waitFor();
+  await button("Удалить навсегда").click();
+  await page.getByText("Workspace восстановлен в другом окне").waitFor({ timeout: 15000 });
+  assert.equal(readConfig().workspaces.length, 2);
 });
