@@ -34,8 +34,9 @@ export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput
     update();
     try {
       const path = await selectLocalPath(type as Exclude<LinkType, "url">);
-      if (path && (valueInput.value !== replaced || readType(typeSelect) !== type)) {
-        // The user went on typing meanwhile.
+      const isOutdated = valueInput.value !== replaced || readType(typeSelect) !== type;
+      if (path && (isOutdated || valueInput.readOnly)) {
+        // The user went on typing meanwhile, or has saved the form.
         showNotification({ title: "Выбранный путь не вставлен", message: path, duration: 0 });
       } else if (path) {
         valueInput.value = path;

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { Route } from "playwright-core";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
 import { openDashboard } from "./dashboard.ts";
 
@@ -187,4 +188,18 @@ test("links open, each in its own way", async (context) => {
   await page.getByText("Не удалось открыть: Папка").waitFor();
   assert.ok(await link("Папка").isEnabled());
   assert.match(errors.splice(0).join("\n"), /400/);
+});
+
+test("a path that is picked after its form was saved is not lost without a word", async (context) => {
+  const links = [{ label: "Отчёты", type: "folder", value: "C:\\Старые" }];
+  const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }] }] });
+  const picking = new Promise<Route>((resolve) => page.route("**/api/dialog/select", resolve));
+  await page.click("#editModeToggle");
+  await page.getByRole("button", { name: "Изменить ссылку" }).click();
+  await page.getByRole("button", { name: "Выбрать другой путь" }).click();
+  const picked = await picking;
+  await page.getByLabel("Название", { exact: true }).press("Enter");
+  await page.getByText("Ссылка сохранена").waitFor();
+  await picked.fulfill({ json: { path: "C:\\Новые" } });
+  await page.locator(".notification", { hasText: "C:\\Новые" }).waitFor();
 });

@@ -183,6 +183,6 @@ test("a workspace that another tab restores while its deletion is being confirme
   await finishLoading();
   await page.locator("[data-workspace-id]").nth(1).waitFor();
   await button("Удалить навсегда").click();
-  await page.getByText("Workspace восстановлен в другом окне").waitFor({ timeout: 15000 });
+  await page.getByText("Workspace восстановлен в другом окне").waitFor();
   assert.equal(readConfig().workspaces.length, 2);
 });
