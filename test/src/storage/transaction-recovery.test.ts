@@ -151,7 +151,7 @@ test("a finished journal brings no older text back in the place of a damaged one
 test("a copy from before the clock was set back is not taken for a later change", () => {
   prepareCoordinatedTransaction();
   editJournal({ phase: "completed" });
-  const copy = path.normalize("/data/backups/config.earlier.backup.json");
+  const copy = path.resolve("/data/backups/config.earlier.backup.json");
   writeTextAtomic(copy, texts.previous);
   const { files } = disk as MemoryDisk;
   files.set(copy, { inode: 0, contents: Buffer.from(texts.previous), modifiedMs: Date.now() + 86_400_000 });
