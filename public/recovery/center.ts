@@ -191,9 +191,9 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
 
   function filter(filters: Partial<SourceFilters>): void {
     state.filters = { ...state.filters, ...filters };
+    const findShown = () => filterAndGroupSources(state.catalog?.sources ?? [], getSourceFilters(state));
     // Whoever asks for copies of one type gets to see them, whatever state they are in.
-    const isEmpty = filterAndGroupSources(state.catalog?.sources ?? [], getSourceFilters(state)).length === 0;
-    if (filters.type && isEmpty) state.filters.status = "all";
+    if (filters.type && findShown().length === 0) state.filters.status = "all";
     state.visibleLimit = PAGE_SIZE;
     view.render();
   }

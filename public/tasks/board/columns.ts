@@ -47,7 +47,10 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
       return { column, count, wanted: tasks.slice(0, count), standing: tasks.slice(count).flatMap(findStandingCard) };
     });
     for (const { column, count, wanted, standing } of plans) {
-      column.showCards([...wanted.map(drawCard), ...standing]);
+      const cards = wanted.map(drawCard);
+      // With none missing, later frames only bring cards up to date.
+      const areInPlace = column.drawn > 0 && column.list.childElementCount === column.content.tasks.length;
+      if (!areInPlace) column.showCards([...cards, ...standing]);
       column.drawn = count;
     }
   }
