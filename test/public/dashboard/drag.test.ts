@@ -130,8 +130,10 @@ test("a drop that can't be saved is taken back", async (context) => {
   await page.getByRole("alert").waitFor({ state: "detached" });
   assert.equal(await shown(), before);
   await drag(page, cardHandle("Сайт"), card("Пусто"));
+  const failedReload = page.waitForEvent("requestfailed", (request) => request.method() === "GET");
   await page.mouse.up();
   await page.getByRole("alert").waitFor();
+  await failedReload;
   assert.equal(await shown(), before);
 
   // An earlier failure doesn't break off a drag.

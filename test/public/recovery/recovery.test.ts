@@ -90,6 +90,7 @@ test("where only the settings are damaged, their copies are offered, and the tas
 
 test("where nothing can be restored, the center says how to begin anew", async (context) => {
   const { page, program } = await openDashboard(context);
+  await page.goto("about:blank"); // it may still be loading
   await program.stop();
   fs.rmSync(path.join(program.dataDir, "backups"), { recursive: true });
   fs.writeFileSync(path.join(program.dataDir, "config.json"), "{");

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { findCard, findColumn, inStatus, openBoard, titlesIn, whenSaved } from "./board.ts";
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
@@ -156,10 +156,10 @@ test("when the server closes its gate for a moment, the board comes back with wh
   const { page, errors } = await openBoard(context, { tasks: inStatus("backlog", "А") });
   const closeGate = async () => {
     const error = { code: "RECOVERY_GATE_BLOCKED", message: "Закрыто", mode: "recovery" };
-    await page.route("**/api/tasks/state", (route) => route.fulfill({ status: 503, json: { ok: false, error } }));
+    const refuse = (route: Route) => route.fulfill({ status: 503, json: { ok: false, error } });
+    await page.route("**/api/tasks/state", refuse, { times: 1 });
     await page.evaluate(() => TamselTasks.store.load({ force: true }).catch(() => {}));
     await page.waitForSelector("#tasksScreen:not([hidden])");
-    await page.unroute("**/api/tasks/state");
     await page.evaluate(() => TamselTasks.store.load({ force: true }).then(() => {}));
     errors.length = 0;
   };
