@@ -9,6 +9,7 @@ import { closeDropdown, createDropdown, focusDropdown, syncDropdown } from "../u
 import { notify } from "../ui/notifications.ts";
 import { closeQuestion } from "../ui/question.ts";
 import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
+import { askBeforeLeaving } from "../ui/unsaved-input.ts";
 import { createTaskActions } from "./actions/task-actions.ts";
 import { type Board, createBoard } from "./board/board.ts";
 import { createTaskCommands } from "./commands.ts";
@@ -122,6 +123,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
   capabilities.subscribe(followCapabilities);
   store.subscribe(draw);
   watchLocalDay(draw);
+  askBeforeLeaving(() => store.getState().mutation.pending); // others may be waiting behind it
 
   return {
     store,

@@ -157,6 +157,8 @@ test("a save is shown as such when it takes long, and then nothing else can be b
     assert.ok(await button.isDisabled());
   await page.locator("[aria-label='Действия TASK-2']").click({ force: true });
   assert.equal(await page.locator(".dialog, .tasks-details-panel").count(), 0);
+  const leave = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  assert.equal(await page.evaluate(leave), false, "the browser asks first");
   answer();
   await page.getByText("Версия 4").waitFor();
   assert.equal(
