@@ -62,7 +62,7 @@ const leaveList: Command = (state, dispatch) => state.selection.$from.parentOffs
 
 /** What follows stays as it is, such as the first item of a list. */
 const removeEmptyLine: Command = ({ selection: { $from }, doc, tr }, dispatch) => {
-  if ($from.parent.content.size > 0 || $from.after() === doc.content.size) return false;
+  if ($from.parent.content.size > 0 || $from.after(1) === doc.content.size) return false;
   dispatch?.(tr.deleteRange($from.before(), $from.after()).scrollIntoView());
   return true;
 };

@@ -195,6 +195,7 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       "два!",
       "три",
     ],
+    ["an empty last item", [list, () => write("хлеб", ""), () => keys("Delete")], "1. хлеб", "1. "],
     ["an empty line above a list", [() => write("", "хлеб"), list, () => keys("Control+Home", "Delete")], "1. хлеб"],
     [
       "a line that is dragged, and taken back",
