@@ -106,6 +106,29 @@ const cases: Record<string, Case> = {
       ],
     },
   },
+  "links that exchange their titles keep their addresses": {
+    before: {
+      1: [
+        ["ТЗ", `${DOCUMENT}?id=1`],
+        ["ТЗ старое", `${DOCUMENT}?id=2`],
+        ["Макет", `${DOCUMENT}?id=3`],
+      ],
+    },
+    answer: [
+      update(1, [
+        named("L1", "ТЗ (черновик)", DOCUMENT),
+        named("L2", "ТЗ", DOCUMENT),
+        named("L3", "Макет сайта", DOCUMENT),
+      ]),
+    ],
+    after: {
+      1: [
+        ["ТЗ (черновик)", `${DOCUMENT}?id=1`],
+        ["ТЗ", `${DOCUMENT}?id=2`],
+        ["Макет сайта", `${DOCUMENT}?id=3`],
+      ],
+    },
+  },
   "names that don't fit the addresses are not believed": {
     before: {
       1: [["Договор аренды", `${DOCUMENT}?id=1`]],
