@@ -84,7 +84,7 @@ export function createPlacement(
       ),
     ),
   );
-  more.open = errors.length > 0;
+  more.open = errors.length > 0 || proposal.links.some(({ rejected }) => rejected);
 
   return element(
     "article",

@@ -73,6 +73,10 @@ function createTaskImportKind(
 
     check,
     judge,
+    listFaults: ({ errors, tasks }) => [
+      ...errors.filter(({ path }) => path !== "taskDecisions"),
+      ...tasks.flatMap((task) => (task.selected ? task.errors : [])),
+    ],
     showPreview(preview) {
       decisions = preview.tasks.map(({ sourceIndex, clientKey, selected, exactDuplicateAcknowledged }) => ({
         ...{ sourceIndex, clientKey, selected, exactDuplicateAcknowledged },
@@ -89,7 +93,7 @@ function createTaskImportKind(
           createFindings("tasks", "На что обратить внимание", [...preview.warnings, ...listChanges(preview)], "amber"),
           createDuplicates(preview.duplicateFindings, preview.importMode),
         ],
-        decisions: [createTaskList(preview.tasks, decide)],
+        decisions: [createTaskList(preview.tasks, taskStore.getState().snapshot, decide)],
         footnote: preview.eligibleForApply
           ? "Проверка завершена. Просмотрите список и подтвердите импорт ниже."
           : "Импорт пока недоступен: исправьте ошибки или примите решение по точным совпадениям.",

@@ -1,29 +1,33 @@
 import type { DuplicateFinding, ImportMode, TaskDecision, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import type { TaskSnapshot } from "../../tasks/store/snapshot.ts";
 import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createIssues } from "../issues.ts";
 import { createDecisionList } from "./preview-view.ts";
+import { describeTask } from "./task-in-words.ts";
 
 type Decide = (sourceIndex: number, change: Partial<TaskDecision>) => void;
 
 /** The tasks of an answer; null when there is none. Those that want something of the user are unfolded. */
-export function createTaskList(rows: TaskImportRow[], decide: Decide): HTMLElement | null {
+export function createTaskList(rows: TaskImportRow[], snapshot: TaskSnapshot, decide: Decide): HTMLElement | null {
   if (rows.length === 0) return null;
   return createDecisionList(
     "Задачи для импорта",
     "ai-bridge-tasks-preview-items",
-    ...rows.map((row) => createTaskRow(row, decide)),
+    ...rows.map((row) => createTaskRow(row, snapshot, decide)),
   );
 }
 
-function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
+function createTaskRow(row: TaskImportRow, snapshot: TaskSnapshot, decide: Decide): HTMLElement {
   const { sourceIndex, normalized, clientKey, errors, warnings } = row;
   const number = sourceIndex + 1;
   const needsConsent = warnings.some(({ code }) => code === "AI_TASK_IMPORT_DUPLICATE_ACK_REQUIRED");
   const box = createTickBox(`Выбрать задачу ${number}`, row.selected, (selected) => decide(sourceIndex, { selected }));
   const title = normalized?.title || clientKey || `Задача ${number}`;
+  /** A faulty task may hold anything. */
+  const sound = errors.length === 0 ? normalized : null;
 
   const made = element(
     "details",
@@ -34,7 +38,12 @@ function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
       icon("⌄"),
       box,
       element("span", { class: "item-number" }, String(number)),
-      element("span", { class: "row-main row-title" }, title),
+      element(
+        "span",
+        { class: "row-main" },
+        element("span", { class: "row-title" }, title),
+        sound && element("span", { class: "pick-meta" }, describeTask(sound, snapshot)),
+      ),
       createWorth(errors.length, warnings.length),
     ),
     element(
@@ -48,6 +57,7 @@ function createTaskRow(row: TaskImportRow, decide: Decide): HTMLElement {
           row.exactDuplicateAcknowledged,
           (exactDuplicateAcknowledged) => decide(sourceIndex, { exactDuplicateAcknowledged }),
         ),
+      sound?.description && element("p", { class: "import-description" }, sound.description),
       createChanges(row),
       createDisclosure(
         "Технические данные задачи",

@@ -86,6 +86,7 @@ test("tasks go from an answer to the board, without those that were left out", a
   await answer.fill(answerTasks(MARKUP, "Лишняя", "Звонок"));
   await button("Проверить ответ").click();
   await hear("Ответ проверен");
+  assert.deepEqual(await page.locator(".item .pick-meta").allTextContents(), Array(3).fill("To do · High"));
   await page.getByLabel("Я просмотрел список").check();
   await page.getByLabel("Выбрать задачу 2").click();
   await hear("Результат нужно обновить");
@@ -269,6 +270,27 @@ test("what is wrong around an answer is said in view, and only as long as that a
   assert.ok(await reason.isVisible(), "it is being mended");
   await answer.fill(answerTasks("Совсем другая", "Ещё одна", "И третья"));
   await reason.waitFor({ state: "detached" });
+});
+
+test("an assistant can be told what is wrong with its answer", async (context) => {
+  const { page, errors, answer, button } = await openImport(context, "tasks");
+  await page.evaluate(() => {
+    const writeText = async (text: string) => document.body.setAttribute("data-copied", text);
+    Object.defineProperty(navigator, "clipboard", { value: { writeText } });
+  });
+  const faults = [
+    [`${answerTasks("Звонок")} Готово!`, "- После JSON обнаружены дополнительные данные."],
+    [answerTasks("Звонок").replace("status_to_do", "To do"), "- tasks[0].statusRef: Status ID не существует"],
+  ] as const;
+  for (const [text, fault] of faults) {
+    await answer.fill(text);
+    await button("Проверить ответ").click();
+    await button("Скопировать замечания для нейросети").click();
+    await button("Скопировано — отправьте это нейросети").waitFor();
+    const copied = await page.getAttribute("body", "data-copied");
+    assert.ok(copied?.includes(fault), copied ?? "");
+  }
+  assert.equal(errors.splice(0).length, 1, "the refusal");
 });
 
 test("places of cards outlive an edit elsewhere and a lost reply, a consent only while the same card stands there", async (context) => {
