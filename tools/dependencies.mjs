@@ -1,7 +1,10 @@
 // Brings node_modules to what the lock file names. Runs before anything is installed, so it needs Node.js alone.
 import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import fs from "node:fs";
+import net from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -12,6 +15,31 @@ if (!areInstalled) process.exitCode = 1;
 
 async function install() {
   console.log("Installing dependencies…");
+  const turn = await takeTurn();
+  try {
+    return dependenciesAreCurrent() || (await runNpm());
+  } finally {
+    turn.close();
+  }
+}
+
+/** Two installations at once take each other's files away. The later one waits, and finds everything in its place. */
+async function takeTurn() {
+  const name = `tamsel-quillet-install-${createHash("sha256").update(root).digest("hex").slice(0, 32)}`;
+  const turn = net.createServer();
+  for (;;) {
+    // Names of these kinds go with the process, however it ends. macOS has none, and no turns.
+    turn.listen(process.platform === "win32" ? `\\\\.\\pipe\\${name}` : `\0${name}`);
+    const isTaken = await once(turn, "listening").then(
+      () => false,
+      ({ code }) => code === "EADDRINUSE",
+    );
+    if (!isTaken) return turn;
+    await pause(500);
+  }
+}
+
+async function runNpm() {
   const command = "npm ci --include=dev --no-audit --no-fund --loglevel=error";
   // `exec` puts npm in the place of the shell, so that it can be stopped.
   const shellCommand = process.platform === "win32" ? command : `exec ${command}`;
@@ -21,9 +49,10 @@ async function install() {
     npm.kill("SIGKILL");
     process.exit(1);
   };
-  process.on("SIGINT", stop).on("SIGHUP", stop);
+  const signals = ["SIGINT", "SIGHUP", "SIGTERM"];
+  for (const signal of signals) process.on(signal, stop);
   const [exitCode] = await once(npm, "exit");
-  process.off("SIGINT", stop).off("SIGHUP", stop);
+  for (const signal of signals) process.off(signal, stop);
   return exitCode === 0;
 }
 

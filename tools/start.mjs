@@ -1,6 +1,16 @@
 // Runs the program in this very process, so that signals and exit codes are its own.
 import fs from "node:fs";
 
+// npm puts a shell between, which dies of a signal without passing it on.
+if (process.env.npm_lifecycle_event) {
+  const shell = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return;
+    clearInterval(watch);
+    process.kill(process.pid, "SIGTERM");
+  }, 500).unref();
+}
+
 if (await isRunning()) process.exit();
 const { areInstalled } = await import("./dependencies.mjs");
 if (areInstalled || !fs.existsSync(new URL(built("start-plain.js")))) await import("./build.mjs");
@@ -12,16 +22,6 @@ else {
 
 // Named only now, because the build has just made it.
 await import(built("start-plain.js"));
-
-// npm puts a shell between, which dies of a signal without passing it on.
-if (process.env.npm_lifecycle_event) {
-  const shell = process.ppid;
-  const watch = setInterval(() => {
-    if (process.ppid === shell) return;
-    clearInterval(watch);
-    process.kill(process.pid, "SIGTERM");
-  }, 500).unref();
-}
 
 /** Asked before building: the program serves its page from dist/, which must not change under it. */
 async function isRunning() {
