@@ -3,7 +3,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { TestContext } from "node:test";
-import type { BrowserContextOptions } from "playwright-core";
+import type { BrowserContextOptions, Page } from "playwright-core";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { startProgram } from "../../src/program.ts";
 import { openPage } from "../browser.ts";
@@ -40,6 +40,10 @@ export async function openDashboard(test: TestContext, config: object = {}, opti
   await opened.page.waitForSelector("#grid .card");
   return { ...opened, program, readConfig, saveElsewhere };
 }
+
+/** Settles when each change of the dashboard is saved or taken back: until then the page asks before it is left. */
+export const whenSettled = (page: Page) =>
+  page.waitForFunction(() => window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
 /** The status line shows most messages for so long. A busy computer may look for one later, so here they stay. */
 function keepStatus(): void {

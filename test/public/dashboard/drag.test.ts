@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Locator, Page } from "playwright-core";
-import { openDashboard } from "./dashboard.ts";
+import { openDashboard, whenSettled } from "./dashboard.ts";
 
 const links = (...labels: string[]) => labels.map((label) => ({ label, type: "folder", value: `C:\\${label}` }));
 const blocks = [
@@ -130,10 +130,8 @@ test("a drop that can't be saved is taken back", async (context) => {
   await page.getByRole("alert").waitFor({ state: "detached" });
   assert.equal(await shown(), before);
   await drag(page, cardHandle("Сайт"), card("Пусто"));
-  const failedReload = page.waitForEvent("requestfailed", (request) => request.method() === "GET");
   await page.mouse.up();
   await page.getByRole("alert").waitFor();
-  await failedReload;
   assert.equal(await shown(), before);
 
   // An earlier failure doesn't break off a drag.
@@ -142,9 +140,8 @@ test("a drop that can't be saved is taken back", async (context) => {
   await page.route("**/api/config", (route) => void failures.push(() => route.abort()), { times: 1 });
   await handleOf(row("а")).press("ArrowDown");
   await drag(page, handleOf(row("г")), card("Пусто").locator(".links"));
-  const reload = page.waitForResponse("**/api/config"); // which decides what is stored
   await failures[0]?.();
-  await reload;
+  await whenSettled(page); // until then the drop's save would take the other move along
   await page.mouse.up();
   await page.getByText("Ссылка перемещена").waitFor();
   assert.equal(stored(), "Сайт: а б в Пусто: г Счета:");
