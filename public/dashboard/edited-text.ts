@@ -62,7 +62,8 @@ async function saveText(edited: EditedText, seen: string, text: string): Promise
   }).catch((error) => {
     if (!wasDiscarded(error)) bringBack(edited, seen, text);
   });
-  await whenReleased(); // the press that ended the editing has yet to reach its button
+  await new Promise((resolve) => setTimeout(resolve)); // Tab has yet to reach the next control
+  await whenReleased(); // and a press its button
   render();
 }
 

@@ -35,6 +35,11 @@ test("a card's title, icon and project status are edited in place", async (conte
   await page.keyboard.press("Enter");
   await heading.waitFor();
   assert.equal(await focused(), "Изменить название карточки");
+  await button("Изменить название карточки").press("Enter");
+  await page.keyboard.type("Сайт студии");
+  await page.keyboard.press("Tab");
+  await card.getByRole("heading", { name: "Сайт студии" }).waitFor();
+  assert.equal(await focused(), "Добавить заметку карточки");
 
   // The press that ends the editing does its own work too, though the card is drawn anew.
   await button("Изменить название карточки").click();
