@@ -55,11 +55,13 @@ function drawSettings(): void {
   if (isEditMode && archived.length > 0) {
     slots.push({ key: "archive", data: [archived, isChangingWorkspaces], draw: createArchivedWorkspacesPanel });
   }
-  const hadFocus = document.activeElement?.closest("#appSettings");
+  const focused = document.activeElement?.closest("#appSettings *");
+  const successor = focused?.closest<HTMLElement>("[data-successor]")?.dataset.successor;
   drawSlots("appSettings", slots);
-  // The last archived workspace takes its buttons with it.
-  if (hadFocus && document.activeElement === document.body) {
-    document.querySelector<HTMLElement>(".workspace-button.active")?.focus();
+  // A panel that goes takes its buttons with it.
+  if (focused && document.activeElement === document.body) {
+    const next = successor ? `#appSettings [aria-label="${successor}"]` : ".workspace-button.active";
+    document.querySelector<HTMLElement>(next)?.focus();
   }
 }
 

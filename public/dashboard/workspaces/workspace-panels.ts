@@ -13,6 +13,9 @@ import { dashboard } from "../state.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";
 import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
 
+/** On the button that opens the panel; the focus returns to it. */
+export const ADD_WORKSPACE_LABEL = "Добавить workspace";
+
 export function openWorkspaceAddPanel(): void {
   const form = createWorkspaceForm({
     title: "",
@@ -23,7 +26,6 @@ export function openWorkspaceAddPanel(): void {
     async save(title, icon) {
       try {
         await createWorkspace(title, icon);
-        focusAddButton();
       } catch (error) {
         showErrorNotification(error, "Не удалось создать workspace.");
       }
@@ -31,13 +33,12 @@ export function openWorkspaceAddPanel(): void {
     cancel() {
       closeEditor(panel);
       render();
-      focusAddButton();
     },
   });
   const panel = createPanel(
     "Новый рабочий экран",
     "Создаст ещё один экран с тремя пустыми карточками.",
-    element("div", { class: "settings-panel-form" }, ...form),
+    element("div", { class: "settings-panel-form", "data-successor": ADD_WORKSPACE_LABEL }, ...form),
   );
   openEditor({ kind: "newWorkspace", ownerId: "", element: panel });
 }
@@ -90,12 +91,4 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
     restoreButton,
     deleteButton,
   );
-}
-
-/** On the button that opens the panel; the focus returns to it. */
-export const ADD_WORKSPACE_LABEL = "Добавить workspace";
-
-function focusAddButton(): void {
-  if (document.activeElement instanceof HTMLInputElement) return; // the user types elsewhere by now
-  document.querySelector<HTMLElement>(`[aria-label="${ADD_WORKSPACE_LABEL}"]`)?.focus();
 }

@@ -51,11 +51,11 @@ export async function createWorkspace(title: string, icon: string): Promise<void
     draft.workspaces.push(workspace);
     draft.activeWorkspaceId = workspace.id;
   });
-  // Only now: until its cards have their identifiers, nothing could be changed there. Who types elsewhere stays there.
-  const focused = document.activeElement;
-  const isTyping = focused instanceof HTMLInputElement && !findEditor("newWorkspace", "")?.contains(focused);
-  if (!isTyping) dashboard.shownWorkspaceId = workspace.id;
-  closeEditor(findEditor("newWorkspace", ""));
+  // Only now: until its cards have their identifiers, nothing could be changed there. Who has gone on elsewhere stays there.
+  const panel = findEditor("newWorkspace", "");
+  const hasGoneOn = document.activeElement !== document.body && !panel?.contains(document.activeElement);
+  if (!hasGoneOn) dashboard.shownWorkspaceId = workspace.id;
+  closeEditor(panel);
   render();
 }
 

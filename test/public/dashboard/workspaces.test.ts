@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { holdRequest } from "../browser.ts";
 import { openDashboard } from "./dashboard.ts";
 
 const links = (count: number) => Array.from({ length: count }, () => ({ label: "a", type: "command", value: "a" }));
@@ -30,8 +31,12 @@ test("while nothing can be saved, workspaces can be looked at, and forms stay wi
   await page.getByRole("alert").waitFor();
   assert.equal(await title.inputValue(), "Дача");
   await page.unroute("**/api/config");
+  const finishSave = await holdRequest(page, "**/api/config");
   await button("Создать workspace").dblclick();
-  await page.getByText("Workspace создан: Дача").waitFor();
+  await button("Открыть workspace: Работа").click(); // whoever doesn't wait for the new one is not led back to it
+  await finishSave();
+  await page.getByText("Workspace: Работа").waitFor();
+  assert.equal(await button("Открыть workspace: Работа").getAttribute("aria-pressed"), "true");
   const names = () => readConfig().workspaces.map((workspace) => workspace.title);
   assert.deepEqual(names(), ["Работа", "Дом", "Дача"]);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
