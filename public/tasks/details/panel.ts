@@ -107,6 +107,7 @@ export function createPanel(isNew: boolean) {
       dialog.focus({ preventScroll: true });
     } else {
       control?.focus();
+      control?.scrollTo({ left: 0 }); // of a long text the caret would leave only the end in sight
     }
   }
 

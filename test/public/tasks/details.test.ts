@@ -265,6 +265,7 @@ test("nothing is given up or refused unseen", async (context) => {
   await act(page, "save");
   await page.getByText("Название Task не должно быть длиннее 200 символов.").waitFor();
   assert.equal(await field(page, "title").inputValue(), pasted);
+  assert.equal(await field(page, "title").evaluate(({ scrollLeft }) => scrollLeft), 0, "it can be read from its start");
   await field(page, "title").fill("Выпуск");
 
   const path = "C:\\Отчёты\\ТЗ.docx";
