@@ -47,5 +47,6 @@ async function showNewerConfig(): Promise<void> {
 
 async function loadNewerTasks(revision: number | null | undefined): Promise<void> {
   const shown = page.tasks.store.getState().snapshot.revision;
-  if (typeof revision === "number" && typeof shown === "number" && revision !== shown) await updateTasks();
+  const isOutdated = typeof revision === "number" && typeof shown === "number" && revision !== shown;
+  if (isOutdated && !isUnderWay()) await updateTasks();
 }

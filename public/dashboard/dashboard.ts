@@ -36,9 +36,11 @@ export function setUpDashboard(neighbours: Neighbours): void {
   prepareScreen("dashboardScreen", () => {
     if (missedReload) reloadAfterCardsImport(missedReload).catch((error) => console.warn(error));
   });
-  document.addEventListener("visibilitychange", () => {
+  const lookAgain = () => {
     if (document.visibilityState === "visible") void catchUp();
-  });
+  };
+  document.addEventListener("visibilitychange", lookAgain);
+  window.addEventListener("focus", lookAgain); // of two windows side by side none is ever hidden
 }
 
 /** Brings the dashboard to its first view. `isCurrent` says that both documents are still as they were loaded. */

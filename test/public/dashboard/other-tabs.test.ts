@@ -40,7 +40,7 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   const body = JSON.stringify({ title: "Задача", expectedRevision });
   const { status } = await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body });
   assert.equal(status, 201);
-  await lookAgain(page);
+  await page.evaluate(() => window.dispatchEvent(new Event("focus"))); // between windows that both stay visible
   await page.waitForFunction((before) => TamselTasks.store.getState().snapshot.revision !== before, expectedRevision);
 });
 
