@@ -131,14 +131,26 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
   };
 }
 
-function getRecoveryNextStep(state: RecoveryState): string {
-  if (state.runtime?.blockingIssues.some(({ sourceCode }) => sourceCode === "ENOSPC")) {
-    return "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.";
-  }
+/** What only the user can put right, by the code of what stopped normal work. */
+const REMEDIES: Readonly<Record<string, string>> = {
+  ENOSPC: "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.",
+  FILESYSTEM_UNAVAILABLE:
+    "Проверьте, что диск с данными подключён и что Quillet может изменять файлы в их папке. Затем перезапустите Quillet: он проверит данные заново.",
+  TASKS_SCHEMA_UNSUPPORTED:
+    "Похоже, задачи сохранила более новая версия Quillet. Обновите программу: в резервных копиях задачи старее.",
   // A start has just tried it.
-  if (state.runtime?.blockingIssues.some(({ code }) => code === "TRANSACTION_RECOVERY_FAILED")) {
-    return "Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.";
-  }
+  TRANSACTION_RECOVERY_FAILED:
+    "Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.",
+};
+
+function findRemedy({ runtime }: RecoveryState): string | undefined {
+  const codes = runtime?.blockingIssues.flatMap(({ code, sourceCode }) => [sourceCode ?? "", code]) ?? [];
+  return codes.map((code) => ownMember(REMEDIES, code)).find(Boolean);
+}
+
+function getRecoveryNextStep(state: RecoveryState): string {
+  const remedy = findRemedy(state);
+  if (remedy) return remedy;
   if (!hasCapability(state, "recoveryApply")) {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }
@@ -147,6 +159,11 @@ function getRecoveryNextStep(state: RecoveryState): string {
   return hasRecoverySources(state)
     ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
     : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
+}
+
+/** Whether an older copy is the best way on, and not only a possible one. */
+export function isCopyAdvised(state: RecoveryState): boolean {
+  return !isSoundAgain(state) && !findRemedy(state);
 }
 
 const START_AFRESH =
@@ -166,7 +183,7 @@ function isDamageForGood({ runtime, catalog, overview }: RecoveryState): boolean
  * Whatever stopped normal work has passed: a drive is back, or somebody has put the file right. Only a start checks that,
  * and an older copy would cost the newest data.
  */
-export function isSoundAgain(state: RecoveryState): boolean {
+function isSoundAgain(state: RecoveryState): boolean {
   const { overview, loading } = state;
   if (!overview || loading || hasDamage(overview)) return false;
   return isInRecovery(state) || areTasksBlocked(overview);

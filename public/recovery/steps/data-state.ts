@@ -15,7 +15,7 @@ import {
   type RecoveryState,
 } from "../state.ts";
 import { formatCapabilityLabel } from "../texts.ts";
-import { getRecoveryStatePresentation, isSoundAgain } from "../verdict.ts";
+import { getRecoveryStatePresentation, isCopyAdvised } from "../verdict.ts";
 import { createDiagnostics } from "./diagnostics.ts";
 
 export function createStateStep(state: RecoveryState): HTMLElement {
@@ -56,7 +56,7 @@ export function describeStateStep(state: RecoveryState): unknown {
 
 function createNextButton(state: RecoveryState): HTMLElement {
   if (canChooseRecoverySource(state)) {
-    return createActionButton("wizard-sources", "Выбрать резервную копию", { primary: !isSoundAgain(state) });
+    return createActionButton("wizard-sources", "Выбрать резервную копию", { primary: isCopyAdvised(state) });
   }
   return createActionButton("refresh", state.loading ? "Проверяем состояние…" : "Проверить ещё раз", {
     primary: true,

@@ -88,17 +88,32 @@ test("where only the settings are damaged, their copies are offered, and the tas
   assert.equal(tasks[0].title, "Остаётся");
 });
 
-test("where nothing can be restored, the center says how to begin anew", async (context) => {
-  const { page, program } = await openDashboard(context);
-  await page.goto("about:blank"); // it may still be loading
-  await program.stop();
-  fs.rmSync(path.join(program.dataDir, "backups"), { recursive: true });
-  fs.writeFileSync(path.join(program.dataDir, "config.json"), "{");
-  const again = await startProgram({ dataDir: program.dataDir });
-  context.after(again.stop);
-  await page.goto(again.url);
-  await page.getByText("перенесите оба файла в другое место").waitFor();
-});
+const betterThanACopy: Record<string, { damage: (dataDir: string) => void; advice: string }> = {
+  "nothing can be restored": {
+    damage(dataDir) {
+      fs.rmSync(path.join(dataDir, "backups"), { recursive: true });
+      fs.writeFileSync(path.join(dataDir, "config.json"), "{");
+    },
+    advice: "перенесите оба файла в другое место",
+  },
+  "a newer version has saved the tasks": {
+    damage: (dataDir) => fs.writeFileSync(path.join(dataDir, "tasks.json"), '{"schemaVersion": 2}'),
+    advice: "Обновите программу",
+  },
+};
+
+for (const [what, { damage, advice }] of Object.entries(betterThanACopy)) {
+  test(`where ${what}, the center says what to do instead`, async (context) => {
+    const { page, program } = await openDashboard(context);
+    await page.goto("about:blank"); // it may still be loading
+    await program.stop();
+    damage(program.dataDir);
+    const again = await startProgram({ dataDir: program.dataDir });
+    context.after(again.stop);
+    await page.goto(again.url);
+    await page.getByText(advice).waitFor();
+  });
+}
 
 test("a change that could not be saved is saved before a restore, or its loss is told", async (context) => {
   const { page, errors, readConfig } = await openRenamed(context);
