@@ -1,5 +1,4 @@
 import { spawn } from "node:child_process";
-import fs from "node:fs/promises";
 import { Router } from "express";
 import { errorMessage } from "../../model/coded-error.ts";
 import type { LinkType } from "../../model/dashboard.ts";
@@ -8,7 +7,7 @@ import { stripOuterQuotes } from "../../model/link-text.ts";
 import { findLinkInConfig } from "../dashboard/store.ts";
 import { getUserEnvironment } from "./environment.ts";
 import { hasStarted, PATIENCE_MS } from "./has-started.ts";
-import { type LocalTargetType, openWithSystem } from "./system-opener.ts";
+import { openWithSystem } from "./system-opener.ts";
 
 const OPENED = { status: "ok" } as const;
 const LOCAL_PATH = /^(?:[a-z]:\\|\\\\)/i;
@@ -16,7 +15,7 @@ const LOCAL_PATH = /^(?:[a-z]:\\|\\\\)/i;
 /** How each type of link opens on the computer, given its stored value; null where the page does it by itself. */
 const OPENERS: Readonly<Record<LinkType, ((value: string) => Promise<void>) | null>> = {
   url: null,
-  folder: openFolder,
+  folder: openTarget,
   file: openTarget,
   command: (value) => (LOCAL_PATH.test(stripOuterQuotes(value)) ? openTarget(value) : runCommand(value)),
 };
@@ -58,16 +57,9 @@ export async function openLocalLink(type: string, value: string): Promise<typeof
   return OPENED;
 }
 
-/** Nothing else: whoever opens a folder, of a workspace from a colleague perhaps, doesn't expect a program to start. */
-async function openFolder(value: string): Promise<void> {
-  const folder = await fs.stat(stripOuterQuotes(value)).catch(() => null);
-  if (!folder?.isDirectory()) throw new Error("Не удалось открыть ссылку");
-  await openTarget(value, "local_folder");
-}
-
-async function openTarget(value: string, type?: LocalTargetType): Promise<void> {
+async function openTarget(value: string): Promise<void> {
   try {
-    await openWithSystem(stripOuterQuotes(value), type);
+    await openWithSystem(stripOuterQuotes(value));
   } catch (error) {
     throw new Error("Не удалось открыть ссылку", { cause: error });
   }

@@ -85,20 +85,6 @@ test("only what stands in the dashboard opens", async (context) => {
   assert.deepEqual(await post("/open", { type: "command", value: stays }), { status: 200, body: { status: "ok" } });
 });
 
-test("a link to a folder starts no program", { skip: process.platform !== "linux" }, async (context) => {
-  const [tools = "", documents = ""] = ["opener", "Мои документы"].map((name) => path.join(folder, name));
-  for (const name of [tools, documents]) fs.mkdirSync(name);
-  const opener = path.join(tools, "xdg-open");
-  fs.writeFileSync(opener, 'echo "$1" >> "$0.log"', { mode: 0o755 });
-  const { PATH } = process.env;
-  context.after(() => Object.assign(process.env, { PATH }));
-  process.env.PATH = `${tools}:${PATH}`;
-  storeLinks({ type: "folder", value: opener }, { type: "folder", value: `"${documents}"` });
-  assert.equal((await post("/open", { type: "folder", value: opener })).status, 400);
-  assert.equal((await post("/open", { type: "folder", value: `"${documents}"` })).status, 200);
-  assert.equal(fs.readFileSync(`${opener}.log`, "utf8"), `${documents}\n`);
-});
-
 test("a command runs as in the user's own terminal, whatever started the program", {
   skip: process.platform === "win32",
 }, async (context) => {
