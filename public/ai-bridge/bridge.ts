@@ -103,7 +103,10 @@ export function createAiBridge(around: BridgeNeighbours) {
   async function load(): Promise<View> {
     const overview = await api.getOverview();
     const { createFlows } = await import("./flows.ts");
-    flows ??= createFlows({ ...around, api, applies, tours: onboarding, returnToOverview, prepareRequest });
+    if (!flows) {
+      flows = createFlows({ ...around, api, applies, tours: onboarding, returnToOverview, prepareRequest });
+      for (const tour of flows.tours) tours.registerTour(tour);
+    }
     return { status: "ready", overview };
   }
 

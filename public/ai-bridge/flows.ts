@@ -1,4 +1,5 @@
 import type { AiBridgeDomain } from "../../model/ai-bridge/vocabulary.ts";
+import { aiBridgeTours } from "../onboarding/catalogue/ai-bridge.ts";
 import { createContextStep } from "./context/context-step.ts";
 import type { Flow, FlowSurroundings } from "./flow.ts";
 import { createCardsImport } from "./import/cards-import.ts";
@@ -7,7 +8,7 @@ import { CARDS_PROMPT } from "./prompt/cards-prompt.ts";
 import { createPromptComposer } from "./prompt/composer.ts";
 import { TASK_PROMPT } from "./prompt/task-prompt.ts";
 
-/** What can stand beside the steps of a direction. */
+/** What can stand beside the steps of a direction, with the tours through all of it. */
 export function createFlows(around: FlowSurroundings) {
   const prompts: Readonly<Record<AiBridgeDomain, Flow>> = {
     tasks: createContextStep("tasks", createPromptComposer(TASK_PROMPT, around), around),
@@ -17,5 +18,5 @@ export function createFlows(around: FlowSurroundings) {
     tasks: createTaskImport(around),
     cards: createCardsImport(around),
   };
-  return { prompts, imports };
+  return { prompts, imports, tours: aiBridgeTours };
 }

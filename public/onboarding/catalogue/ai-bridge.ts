@@ -1,4 +1,5 @@
 import type { TourDraft } from "../registry.ts";
+import { cardsImportTours, tasksImportTours } from "./ai-bridge-import.ts";
 import { at } from "./anchor.ts";
 
 const stepsToRequest = (composer: string): TourDraft["steps"] => [
@@ -21,7 +22,7 @@ const stepsToRequest = (composer: string): TourDraft["steps"] => [
 ];
 
 /**
- * The overview, and the way to a request. That way has two views, the choice of data and the settings, which never stand
+ * The overview, the way to a request and the way back. The first way has two views, the choice of data and the settings, which never stand
  * on the screen together: their steps are optional, so that each view shows its own.
  */
 export const aiBridgeTours: readonly TourDraft[] = [
@@ -164,4 +165,6 @@ export const aiBridgeTours: readonly TourDraft[] = [
       ...stepsToRequest("ai-bridge-cards-prompt"),
     ],
   },
+  ...tasksImportTours,
+  ...cardsImportTours,
 ];
