@@ -5,7 +5,7 @@ import type { AiBridgeApiError } from "./api-error.ts";
 export type FlowError = Partial<
   Pick<
     AiBridgeApiError,
-    "message" | "code" | "status" | "category" | "uiState" | "retryAction" | "recoveryRequired" | "isDiskRefusal"
+    "message" | "code" | "category" | "uiState" | "retryAction" | "recoveryRequired" | "isDiskRefusal"
   >
 >;
 

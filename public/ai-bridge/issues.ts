@@ -6,11 +6,17 @@ export interface Issue {
   path?: string;
 }
 
-/** What was found, one line each; nothing when there is nothing to tell. */
+/** What was found, one line each; nothing when there is nothing to tell. The same words are said once. */
 export function createIssues(title: string, issues: readonly Issue[], tone: "amber" | "red"): HTMLElement | null {
-  if (issues.length === 0) return null;
-  const lines = Array.from(groupIssues(issues), ([message, places]) =>
-    element("li", {}, `${message} `, tone === "red" && places.size > 0 && element("code", {}, [...places].join(", "))),
+  const placesByMessage = new Map<string, Set<string>>();
+  for (const { message, path = "" } of issues) {
+    const places = placesByMessage.get(message) ?? new Set();
+    if (tone === "red" && isMember(path)) places.add(path);
+    placesByMessage.set(message, places);
+  }
+  if (placesByMessage.size === 0) return null;
+  const lines = Array.from(placesByMessage, ([message, places]) =>
+    element("li", {}, `${message} `, places.size > 0 && element("code", {}, [...places].join(", "))),
   );
   return element(
     "section",
@@ -20,17 +26,6 @@ export function createIssues(title: string, issues: readonly Issue[], tone: "amb
   );
 }
 
-/** The same words are said once, with all the places in the answer that they are about. */
-export function groupIssues(issues: readonly Issue[]): Map<string, Set<string>> {
-  const placesByMessage = new Map<string, Set<string>>();
-  for (const { message, path = "" } of issues) {
-    const places = placesByMessage.get(message) ?? new Set();
-    if (isMember(path)) places.add(path);
-    placesByMessage.set(message, places);
-  }
-  return placesByMessage;
-}
-
 /** Neither the whole answer, nor one of its items, nor what the page sends along with it. */
 const isMember = (path: string) =>
-  !/^(?:\$|\w+\[\d+\]|jsonText|taskDecisions|mappings|lifecycleResolutions)?$/.test(path);
+  /\w$/.test(path) && !/^(jsonText|taskDecisions|mappings|lifecycleResolutions)$/.test(path);

@@ -78,7 +78,6 @@ function createCardsImportKind(
     check: checks.check,
     checkDecisions: checks.checkDecisions,
     judge,
-    listFaults: ({ errors }) => errors,
     showPreview(preview) {
       const { mappings, projects } = checks.show(preview);
       const inRows = new Set(listRowIssues(preview).map((issue) => JSON.stringify(issue)));

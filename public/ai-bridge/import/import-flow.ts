@@ -12,10 +12,8 @@ import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowError } from "../error-texts.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { createRequestController, type FlowStatus, statusFromApiError } from "../flow-state.ts";
-import type { Issue } from "../issues.ts";
 import { createAnswerCard } from "./answer-card.ts";
 import { readAnswerFile } from "./answer-file.ts";
-import { createCorrectionAction } from "./correction.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
 import { type KnownAnswer, knowAnswer } from "./known-answer.ts";
@@ -134,19 +132,9 @@ export function createImportFlow<Preview, Result>(
 
   function fail(failure: AiBridgeApiError, fallback: FlowStatus = "error"): void {
     const next = isPreviewForgotten(failure) ? "stale" : statusFromApiError(failure, fallback);
-    if (next === "error" && isUnreadable(failure)) kind.formatHelp.open = true;
+    if (next === "error" && failure.uiState && failure.status < 500 && !isAnswerChecked()) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();
-  }
-
-  /** The server has read what stands in the field, and makes nothing of it. */
-  const isUnreadable = ({ uiState, status = 0 }: FlowError) => Boolean(uiState) && status < 500 && !isAnswerChecked();
-
-  /** What the assistant has to put right. */
-  function listFaults(): Issue[] {
-    if (status !== "error") return [];
-    if (error) return isUnreadable(error) ? [{ message: error.message ?? "" }] : [];
-    return checked && !checked.view.facts.token ? kind.listFaults(checked.preview) : [];
   }
 
   async function apply(): Promise<void> {
@@ -293,7 +281,6 @@ export function createImportFlow<Preview, Result>(
   }
 
   function showStatus(lead: StatusFacts["lead"]): void {
-    const faults = listFaults();
     const isDone = status === "success" && outcome !== null;
     const panel =
       isDone && outcome
@@ -306,7 +293,6 @@ export function createImportFlow<Preview, Result>(
             },
             hasPreview: isAnswerChecked(),
             focusAnswer: answer.focus,
-            correction: faults.length > 0 ? createCorrectionAction(domain, faults) : null,
           });
     statusPlace.show(status, panel, checked !== null && !isDone);
   }

@@ -4,7 +4,6 @@ import type { ApplyRequest } from "../../../model/ai-bridge/imports.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import type { StatusPanel } from "../../ui/status-panel.ts";
 import type { FlowStatus } from "../flow-state.ts";
-import type { Issue } from "../issues.ts";
 import type { StatusTexts } from "./import-status.ts";
 import type { LastCheckTexts } from "./last-check.ts";
 
@@ -37,8 +36,6 @@ export interface ImportKind<Preview, Result> {
   /** Checks the decisions alone, where the server can. */
   checkDecisions?(jsonText: string, preview: Preview, signal: AbortSignal): Promise<Preview>;
   judge(preview: Preview): PreviewFacts;
-  /** What in the answer keeps it from being imported. */
-  listFaults(preview: Preview): Issue[];
   showPreview(preview: Preview): PreviewParts;
 
   apply(request: ApplyRequest): Promise<Result>;

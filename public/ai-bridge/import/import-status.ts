@@ -34,8 +34,6 @@ export interface StatusFacts {
   startNewCheck(): void;
   prepareRequest(): void;
   focusAnswer(): void;
-  /** Has the assistant mend its answer; null when nothing is wrong with that. */
-  correction: PanelAction | null;
 }
 
 /** Says how the import stands and what comes next; null when there is nothing to say. */
@@ -133,8 +131,7 @@ function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
 const isLostAnswer = ({ status, error }: StatusFacts) => status === "uncertain" && !error?.recoveryRequired;
 
 function createActions(facts: StatusFacts): PanelAction[] {
-  const { status, error, hasPreview, lead, openRecovery, startNewCheck, prepareRequest, focusAnswer, correction } =
-    facts;
+  const { status, error, hasPreview, lead, openRecovery, startNewCheck, prepareRequest, focusAnswer } = facts;
   const startAnew = { label: "Начать новую проверку", onClick: startNewCheck };
   if (status === "uncertain") return [createOpenRecoveryAction(openRecovery), startAnew];
   if (error?.code === REQUEST_LOST) {
@@ -143,9 +140,6 @@ function createActions(facts: StatusFacts): PanelAction[] {
   const recovery = createRecoveryAction(error, openRecovery);
   if (recovery) return [recovery];
   if (["expired", "consumed", "failed"].includes(status)) return [{ ...startAnew, primary: true }];
-  const isUnread = status === "error" && !hasPreview;
-  return [
-    ...(lead ? [{ ...lead, primary: true }] : isUnread ? [{ label: "Вернуться к ответу", onClick: focusAnswer }] : []),
-    ...(correction ? [correction] : []),
-  ];
+  if (lead) return [{ ...lead, primary: true }];
+  return status === "error" && !hasPreview ? [{ label: "Вернуться к ответу", onClick: focusAnswer }] : [];
 }

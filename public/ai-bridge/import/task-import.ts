@@ -73,10 +73,6 @@ function createTaskImportKind(
 
     check,
     judge,
-    listFaults: ({ errors, tasks }) => [
-      ...errors.filter(({ path }) => path !== "taskDecisions"),
-      ...tasks.flatMap((task) => (task.selected ? task.errors : [])),
-    ],
     showPreview(preview) {
       decisions = preview.tasks.map(({ sourceIndex, clientKey, selected, exactDuplicateAcknowledged }) => ({
         ...{ sourceIndex, clientKey, selected, exactDuplicateAcknowledged },

@@ -7,7 +7,6 @@ import { icon } from "../../ui/icons.ts";
 import { copyText, saveTextFile } from "../../ui/take-text-away.ts";
 import { createIssues } from "../issues.ts";
 import { shortChecksum } from "../preview-metadata.ts";
-import { createReadOnlyText } from "../read-only-text.ts";
 import type { PromptStatus } from "./status.ts";
 
 /** What is said of a finished request, by direction. */
@@ -187,6 +186,14 @@ function createTechnicalFacts<Result extends PromptResult>(
       after && hint(after),
     ),
   );
+}
+
+function createReadOnlyText(text: string, rows: number, label: string): HTMLTextAreaElement {
+  const field = element("textarea", { class: "input code", "aria-label": label, spellcheck: "false" });
+  field.readOnly = true;
+  field.rows = rows;
+  field.value = text;
+  return field;
 }
 
 /** Where the browser does not let the page copy, the text is marked, so that the user can. */

@@ -272,27 +272,6 @@ test("what is wrong around an answer is said in view, and only as long as that a
   await reason.waitFor({ state: "detached" });
 });
 
-test("an assistant can be told what is wrong with its answer", async (context) => {
-  const { page, errors, answer, button } = await openImport(context, "tasks");
-  await page.evaluate(() => {
-    const writeText = async (text: string) => document.body.setAttribute("data-copied", text);
-    Object.defineProperty(navigator, "clipboard", { value: { writeText } });
-  });
-  const faults = [
-    [`${answerTasks("Звонок")} Готово!`, "- После JSON обнаружены дополнительные данные."],
-    [answerTasks("Звонок").replace("status_to_do", "To do"), "- tasks[0].statusRef: Status ID не существует"],
-  ] as const;
-  for (const [text, fault] of faults) {
-    await answer.fill(text);
-    await button("Проверить ответ").click();
-    await button("Скопировать замечания для нейросети").click();
-    await button("Скопировано — отправьте это нейросети").waitFor();
-    const copied = await page.getAttribute("body", "data-copied");
-    assert.ok(copied?.includes(fault), copied ?? "");
-  }
-  assert.equal(errors.splice(0).length, 1, "the refusal");
-});
-
 test("places of cards outlive an edit elsewhere and a lost reply, a consent only while the same card stands there", async (context) => {
   const { page, errors, answer, button, hear, saveElsewhere } = await openImport(context, "cards");
   const checkAgain = button("Проверить изменения ещё раз");
