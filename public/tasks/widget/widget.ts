@@ -54,11 +54,6 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     if (document.activeElement === document.body) find?.()?.focus({ preventScroll: true });
   }
 
-  function canChange(): boolean {
-    const { phase } = store.getState();
-    return !isWaiting && (phase === "ready" || phase === "empty");
-  }
-
   function switchView(view: WidgetView): void {
     chosenView = view;
     refreshMountedWidgets();
@@ -84,9 +79,9 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
   const actions: Readonly<Record<string, (button: HTMLElement, taskId: string) => unknown>> = {
     open: (button) => openBoard(button),
     "switch-view": ({ dataset }) => switchView(dataset.tasksView as WidgetView),
-    "create-task": (button) => canChange() && openCreate(button),
-    "task-actions": (button, taskId) => canChange() && openMenu(taskId, button),
-    "complete-task": (_, taskId) => canChange() && completeTask(taskId),
+    "create-task": (button) => openCreate(button),
+    "task-actions": (button, taskId) => openMenu(taskId, button),
+    "complete-task": (_, taskId) => completeTask(taskId),
   };
 
   function onClick({ target, detail }: MouseEvent): void {
@@ -94,7 +89,7 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     const row = (target as Element).closest<HTMLElement>(ROW);
     if (row && detail > 1) return; // a double click does it once
     if (button) void actions[button.dataset.tasksAction ?? ""]?.(button, button.dataset.taskId ?? "");
-    else if (row && canChange()) void openTask(row.dataset.taskId ?? "", row);
+    else if (row && !isWaiting) void openTask(row.dataset.taskId ?? "", row);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -104,7 +99,7 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     if (!view && !opensTask) return;
     event.preventDefault();
     if (view) switchView(view);
-    else if (canChange()) void openTask(target.dataset.taskId ?? "", target);
+    else if (!isWaiting) void openTask(target.dataset.taskId ?? "", target);
   }
 
   return {

@@ -28,6 +28,13 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
   await page.getByText("TASK-2 завершён.").waitFor();
   assert.equal((await titles(page))[0], "Смета");
 
+  // The tasks may be loaded anew at any moment.
+  await page.evaluate(() => {
+    void TamselTasks.store.load({ force: true });
+    document.querySelector<HTMLElement>("[aria-label='Завершить TASK-4']")?.click();
+  });
+  await page.getByText("TASK-4 завершён.").waitFor();
+
   await page.route("**/move", async (route) => {
     await page.waitForSelector(".tasks-widget-task-row[aria-disabled=true]"); // nothing else can be begun for so long
     await route.abort();
@@ -49,7 +56,7 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
   await page.waitForFunction(() => document.activeElement?.matches(".tasks-widget-task-row"));
   assert.equal(await focused(page), "Открыть TASK-7: Остальное 3");
   assert.equal(await list.evaluate((element) => element.scrollTop), 200);
-  assert.equal((await titles(page)).length, 9, "what changed on the board");
+  assert.equal((await titles(page)).length, 8, "what changed on the board");
 
   await page.locator(".tasks-widget-tab.is-active").press("ArrowRight");
   assert.equal(await focused(page), "Сегодня0");
