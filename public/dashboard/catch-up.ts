@@ -1,5 +1,6 @@
 import { isDragging } from "../ui/drag.ts";
 import { hasOpenDialog } from "../ui/modal.ts";
+import { whenReleased } from "../ui/press.ts";
 import { updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
@@ -41,6 +42,7 @@ async function showNewerConfig(): Promise<void> {
     return isUnderWay() ? null : answer;
   });
   if (!isReplaced) return;
+  await whenReleased(); // the window may have been looked at by a press on one of its buttons
   render();
   updateProjectsOfTasks();
 }

@@ -42,6 +42,18 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   assert.equal(status, 201);
   await page.evaluate(() => window.dispatchEvent(new Event("focus"))); // between windows that both stay visible
   await page.waitForFunction((before) => TamselTasks.store.getState().snapshot.revision !== before, expectedRevision);
+
+  // The press that leads back to a window reaches its button too.
+  await saveElsewhere((config) => {
+    config.workspaces[0]?.blocks.reverse();
+  });
+  await page.getByRole("button", { name: "Изменить название карточки" }).first().hover();
+  await page.mouse.down();
+  const loading = page.waitForResponse("**/api/config");
+  await lookAgain(page);
+  await (await loading).finished();
+  await page.mouse.up();
+  await page.getByPlaceholder("Название карточки").waitFor();
 });
 
 test("a restore is on the screen at once, also one that another tab has made", async (context) => {
