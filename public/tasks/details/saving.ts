@@ -100,6 +100,12 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     return commands.executeUpdateTask(lateTask.id, fields, options);
   }
 
+  /** A task that nobody can see looks as if it had not been made. */
+  function describeCreation(task: TaskRecord): string {
+    const isInSight = store.getBoard().columns.some(({ tasks }) => tasks.some(({ id }) => id === task.id));
+    return isInSight ? "Task создан." : "Task создан, но на доске его скрывают поиск или фильтры.";
+  }
+
   async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
     if (tellSavedElsewhere(session)) {
       const message = "То же самое изменили в другом окне. Посмотрите и сохраните ещё раз.";
@@ -147,10 +153,10 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     async createTask(session: Session, { openAfter = false } = {}): Promise<void> {
       if (session.task || submitting || !isValid(session)) return;
       await submit(session, "creating", async () => {
-        const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
-        const onFailure = tellRefusal(session);
-        const reply = await create(session, { successMessage, onFailure });
+        const reply = await create(session, { notifySuccess: false, onFailure: tellRefusal(session) });
         if (!reply) return;
+        const message = openAfter ? "Task создан и открыт для редактирования." : describeCreation(reply.task);
+        notify(message, { tone: "success" });
         if (openAfter) openSaved(reply.task, session.opener);
         else owner.close();
       });

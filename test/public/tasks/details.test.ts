@@ -71,6 +71,13 @@ test("a new task is written where it was begun, and goes on as a saved one", asy
   await act(page, "move");
   await page.getByText("TASK-1 перемещён в «Done».").waitFor();
   assert.equal((await readTasks()).tasks[0]?.statusId, "status_done");
+
+  await page.keyboard.press("Escape");
+  await page.evaluate(() => TamselTasks.store.setQueryState({ search: "позвонить" }));
+  await page.click("[data-tasks-board-action=create-task]");
+  await page.keyboard.type("Написать");
+  await act(page, "create");
+  await page.getByText("Task создан, но на доске его скрывают поиск или фильтры.").waitFor();
 });
 
 test("a task can be edited while another is being saved: only sending waits", async (context) => {
