@@ -1,21 +1,17 @@
 import type { MenuItem } from "./runtime.ts";
 import type { CloseAction, DesktopSettings, LaunchMode } from "./settings.ts";
-import type { UpdateState } from "./updates.ts";
+import type { UpdateController, UpdateState } from "./updates.ts";
 
 export interface TrayMenuOptions {
   settings: DesktopSettings;
   version: string;
-  update: UpdateState;
-  updatesSupported: boolean;
+  updates: Pick<UpdateController, "getState" | "checkForUpdates" | "downloadAvailable" | "installDownloaded">;
   openAtLogin: boolean;
   canOpenAtLogin: boolean;
   open(): void;
   changeLaunchMode(mode: LaunchMode): void;
   changeCloseAction(action: CloseAction): void;
   changeOpenAtLogin(open: boolean): void;
-  checkForUpdates(): void;
-  downloadUpdate(): void;
-  installUpdate(): void;
   /** Empty where the build has none. */
   licenceUrl: string;
   privacyUrl: string;
@@ -66,7 +62,7 @@ export function trayMenu(options: TrayMenuOptions): MenuItem[] {
     },
     { kind: "separator" },
     { kind: "command", label: `Версия ${options.version}`, enabled: false },
-    updateItem(options),
+    updateItem(options.updates),
     webDocument("Лицензионное соглашение", options.licenceUrl),
     webDocument("Конфиденциальность", options.privacyUrl),
     { kind: "command", label: "Лицензии сторонних компонентов", click: options.openNotices },
@@ -79,8 +75,8 @@ export function trayTooltip(appName: string, { status, progress }: UpdateState):
   return status === "downloading" && progress !== null ? `${appName} — обновление ${progress}%` : appName;
 }
 
-function updateItem(options: TrayMenuOptions): MenuItem {
-  const { status, availableVersion, progress } = options.update;
+function updateItem(updates: TrayMenuOptions["updates"]): MenuItem {
+  const { status, availableVersion, progress } = updates.getState();
   const version = availableVersion ? ` ${availableVersion}` : "";
   switch (status) {
     case "checking":
@@ -90,15 +86,19 @@ function updateItem(options: TrayMenuOptions): MenuItem {
       return { kind: "command", label, enabled: false };
     }
     case "available":
-      return { kind: "command", label: `Скачать обновление${version}`, click: options.downloadUpdate };
+      return { kind: "command", label: `Скачать обновление${version}`, click: () => void updates.downloadAvailable() };
     case "downloaded":
-      return { kind: "command", label: `Установить обновление${version}`, click: options.installUpdate };
+      return {
+        kind: "command",
+        label: `Установить обновление${version}`,
+        click: () => void updates.installDownloaded(),
+      };
     default:
       return {
         kind: "command",
         label: "Проверить обновления",
-        enabled: options.updatesSupported,
-        click: options.checkForUpdates,
+        enabled: status !== "unsupported",
+        click: () => void updates.checkForUpdates({ manual: true }),
       };
   }
 }

@@ -28,7 +28,6 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
     log,
     boxes,
     menu: [] as MenuItem[],
-    tooltip: "",
     events: null as ApplicationEvents | null,
     window: null as WindowEvents | null,
     updater: null as UpdaterEvents | null,
@@ -98,22 +97,19 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
         },
       };
     },
-    createTray(tray) {
+    createTray() {
       log.push("create tray");
-      recorded.tooltip = tray.tooltip;
       return {
         setMenu(items) {
           recorded.menu = items;
         },
-        setTooltip(text) {
-          recorded.tooltip = text;
-        },
+        setTooltip: () => {},
       };
     },
     openInBrowser: async (address) => void log.push(`browse ${new URL(address).hostname}`),
     openFile: async (file) => void log.push(`open ${path.relative(folder, file).replaceAll("\\", "/")}`),
     opensAtLogin: () => recorded.opensAtLogin,
-    setOpensAtLogin(_arguments, open) {
+    setOpensAtLogin(open) {
       recorded.opensAtLogin = open;
     },
   };
