@@ -44,8 +44,7 @@ dialogRouter.post("/select", async (request, response) => {
 });
 
 /** Shows the system's own chooser in front of all windows; null when the user cancels it. */
-export function selectLocalPath(type: string): Promise<string | null> {
-  if (!isLocalPathType(type)) return Promise.reject(new Error("Неподдерживаемый тип выбора"));
+function selectLocalPath(type: LocalPathType): Promise<string | null> {
   const script = Buffer.from(chooserScript(type), "utf16le").toString("base64");
   const args = ["-NoLogo", "-NoProfile", "-STA", "-ExecutionPolicy", "Bypass", "-EncodedCommand", script];
   const options = { encoding: "utf8", windowsHide: false, env: getUserEnvironment() } as const;
