@@ -13,7 +13,7 @@ test("what somebody builds up from nothing is there again after the program was 
     await card.getByRole("button", { name: "Добавить", exact: true }).click();
     await card.locator(".link-form-panel").waitFor({ state: "detached" });
   };
-  const content = () => card.locator(".link-button").allInnerTexts();
+  const content = () => card.locator(".link-button > :not(.link-button-icon)").allInnerTexts(); // icons may come later
 
   await page.click("#editModeToggle");
   await addLink("Сайт", "example.com/news");
@@ -28,7 +28,7 @@ test("what somebody builds up from nothing is there again after the program was 
   await card.getByRole("button", { name: "Открыть заметку карточки" }).waitFor();
   await page.click("#editModeToggle");
   const before = await content();
-  assert.equal(before.length, 3);
+  assert.equal(before.length, 6, before.join());
   await program.kill();
 
   const again = await startProgram({ dataDir: program.dataDir });
