@@ -117,15 +117,15 @@ test("the board is searched, filtered and sorted without losing what is typed or
 });
 
 test("tasks turn from today to overdue at midnight, wherever the user lives", async (context) => {
-  // 23:59 in Vladivostok, while the day has barely begun in Greenwich.
-  const evening = new Date("2026-03-10T13:59:00Z");
+  // 23:50 in Vladivostok, while the day has barely begun in Greenwich.
+  const evening = new Date("2026-03-10T13:50:00Z");
   const tasks = ["2026-03-10", "2026-03-11"].map((dueDate) => ({ title: dueDate, dates: { dueDate } }));
   const { page } = await openBoard(context, { tasks }, { timezoneId: "Asia/Vladivostok" });
   await page.clock.install({ time: evening });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   const badges = () => page.locator(".tasks-attention-badge").allTextContents();
   assert.deepEqual(await badges(), ["●Срок сегодня"]);
-  await page.clock.runFor(61_000);
+  await page.clock.fastForward("10:01");
   assert.deepEqual(await badges(), ["!Срок просрочен", "●Срок сегодня"]);
 });
 

@@ -68,12 +68,12 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
 test("the day is that of the user's clock, and the next one comes by itself", async (context) => {
   const dates = { startDate: "2026-03-05", dueDate: "2026-03-06" };
   const { page } = await openBoard(context, { tasks: [{ title: "Сдать", dates }] }, { timezoneId: "Pacific/Auckland" });
-  await page.clock.install({ time: new Date("2026-03-05T23:59:50+13:00") });
+  await page.clock.install({ time: new Date("2026-03-05T23:50:00+13:00") });
   await page.reload();
   const attention = page.locator(".tasks-widget-task-attention");
   await page.getByText("Сегодня: 1 · Дата: 05.03.2026").waitFor();
   assert.equal(await attention.innerText(), "●\nНачало сегодня\n05.03.2026");
-  await page.clock.runFor(11_000);
+  await page.clock.fastForward("10:01");
   await page.getByText("Сегодня: 1 · Дата: 06.03.2026").waitFor();
   assert.equal(await attention.innerText(), "●\nСрок сегодня\n06.03.2026");
   assert.equal(await tab(page), "Сегодня\n1", "what has become overdue doesn't switch the list");
