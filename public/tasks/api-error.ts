@@ -45,6 +45,11 @@ export class TasksApiError extends PageApiError {
   }
 }
 
+/** What the page refuses by itself. */
+export function refusal(code: string, message: string, details?: object, status?: number): TasksApiError {
+  return new TasksApiError(message, { code, details, status });
+}
+
 /** The same error, or one that carries what another part of the page has raised. */
 export function toTasksApiError(failure: unknown): TasksApiError {
   if (failure instanceof TasksApiError) return failure;

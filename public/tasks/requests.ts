@@ -2,7 +2,7 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
 import type * as Api from "../../model/tasks/api.ts";
 import { type Client, type RouteFamily, readJson } from "../requests.ts";
-import { TasksApiError } from "./api-error.ts";
+import { refusal, TasksApiError } from "./api-error.ts";
 
 type Method = "POST" | "PATCH" | "DELETE";
 
@@ -32,9 +32,8 @@ export function createTasksApi(client: Client) {
     payload: object = {},
   ): Promise<Data> {
     if (!Number.isInteger(expectedRevision) || expectedRevision < 1) {
-      throw new TasksApiError("Интерфейс не содержит корректное значение expectedRevision.", {
-        code: "TASKS_EXPECTED_REVISION_INVALID",
-      });
+      const message = "Интерфейс не содержит корректное значение expectedRevision.";
+      throw refusal("TASKS_EXPECTED_REVISION_INVALID", message);
     }
     return request<Data>(path, method, { ...payload, expectedRevision });
   }

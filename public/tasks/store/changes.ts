@@ -5,7 +5,7 @@
 
 import type { Capabilities } from "../../runtime/capabilities.ts";
 import type { Runtime } from "../../runtime/runtime.ts";
-import { TasksApiError, toTasksApiError } from "../api-error.ts";
+import { refusal, TasksApiError, toTasksApiError } from "../api-error.ts";
 import type { Loading } from "./loading.ts";
 import { cloneSnapshot, type TaskSnapshot } from "./snapshot.ts";
 import { IDLE_MUTATION, type StoreState } from "./store-state.ts";
@@ -58,11 +58,11 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     assertAllowed();
     const { phase, snapshot: before } = state.get();
     if (phase !== "ready" && phase !== "empty") {
-      throw refuse("TASK_MUTATION_NOT_READY", "Операция с task недоступна, пока состояние доски не загружено.");
+      throw refusal("TASK_MUTATION_NOT_READY", "Операция с task недоступна, пока состояние доски не загружено.");
     }
     const { revision } = before;
     if (revision === null) {
-      throw refuse("TASKS_EXPECTED_REVISION_INVALID", "Операция с task не содержит актуальную версию.");
+      throw refusal("TASKS_EXPECTED_REVISION_INVALID", "Операция с task не содержит актуальную версию.");
     }
     const shown = cloneSnapshot(before);
     command.optimistic?.(shown);
@@ -91,7 +91,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
   ): void {
     const answered = reply?.revision;
     if (!Number.isInteger(answered) || answered < revision || (answered === revision && !mayKeepRevision)) {
-      throw refuse("TASK_MUTATION_RESPONSE_INVALID", "Операция с task не вернула новую версию.");
+      throw refusal("TASK_MUTATION_RESPONSE_INVALID", "Операция с task не вернула новую версию.");
     }
     const committed = { ...cloneSnapshot(shown), revision: answered };
     reconcile?.(committed, reply);
@@ -140,7 +140,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     async mutate<Reply extends { revision: number }>(command: MutationCommand<Reply>): Promise<Reply> {
       assertAllowed();
       if (typeof command?.request !== "function") {
-        throw refuse("TASK_MUTATION_INVALID", "Операция с task не содержит обработчик запроса.");
+        throw refusal("TASK_MUTATION_INVALID", "Операция с task не содержит обработчик запроса.");
       }
       return inTurn(() => perform(command));
     },
@@ -167,8 +167,4 @@ export function isOutcomeUnknown({ code, status }: TasksApiError): boolean {
 /** Whether the server's own words came with the failure. */
 function saysWhy({ code, status }: TasksApiError): boolean {
   return status >= 500 && code !== "TASK_API_RESPONSE_INVALID" && code !== "TASK_API_REQUEST_FAILED";
-}
-
-function refuse(code: string, message: string): TasksApiError {
-  return new TasksApiError(message, { code });
 }

@@ -6,7 +6,7 @@ import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../../
 import { getEndRank } from "../../../model/tasks/order.ts";
 import { getTerminalStatus } from "../../../model/tasks/selectors.ts";
 import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
-import { TasksApiError } from "../api-error.ts";
+import { refusal } from "../api-error.ts";
 import { calculateMoveRank, normalizeMovePlacement } from "./placement.ts";
 import { editRecord, getWorkingStatuses, type TaskSnapshot } from "./snapshot.ts";
 
@@ -23,10 +23,10 @@ export function updateOptimisticMove(
   const task = editRecord(draft.tasks, taskId);
   const target = draft.statuses.find((status) => status.id === targetStatusId);
   if (!task || !target || target.enabled === false) {
-    throw refuse("TASK_MOVE_TARGET_MISSING", "Task или целевой статус не найдены.");
+    throw refusal("TASK_MOVE_TARGET_MISSING", "Task или целевой статус не найдены.");
   }
   if (target.terminalType === "trash") {
-    throw refuse("TASK_TRASH_ENDPOINT_REQUIRED", "Для перемещения в Trash используется отдельная команда.");
+    throw refusal("TASK_TRASH_ENDPOINT_REQUIRED", "Для перемещения в Trash используется отдельная команда.");
   }
   placeTask(task, target, calculateMoveRank(draft, taskId, targetStatusId, placement), now());
 }
@@ -34,14 +34,14 @@ export function updateOptimisticMove(
 export function updateOptimisticTrash(draft: TaskSnapshot, taskId: string): void {
   const task = editRecord(draft.tasks, taskId);
   const trash = getTerminalStatus(draft, "trash");
-  if (!task || !trash) throw refuse("TASK_TRASH_TARGET_MISSING", "Task или статус Trash не найдены.");
+  if (!task || !trash) throw refusal("TASK_TRASH_TARGET_MISSING", "Task или статус Trash не найдены.");
   putIntoTrash(draft, task, trash.id, now());
 }
 
 export function updateOptimisticRestore(draft: TaskSnapshot, taskId: string): void {
   const task = editRecord(draft.tasks, taskId);
   const target = task && getRestoreTarget(task, draft);
-  if (!target) throw refuse("TASK_RESTORE_TARGET_MISSING", "Не найден статус для восстановления Task.");
+  if (!target) throw refusal("TASK_RESTORE_TARGET_MISSING", "Не найден статус для восстановления Task.");
   placeTask(task, target, getEndRank(draft, target.id, taskId), now());
 }
 
@@ -51,7 +51,7 @@ function getRestoreTarget(task: TaskRecord, snapshot: TaskSnapshot): StatusRecor
 
 export function applyOptimisticTaskPatch(draft: TaskSnapshot, taskId: string, patch: UpdateTaskPayload): void {
   const task = editRecord(draft.tasks, taskId);
-  if (!task) throw refuse("TASK_NOT_FOUND", "Task для редактирования не найден.", { taskId });
+  if (!task) throw refusal("TASK_NOT_FOUND", "Task для редактирования не найден.", { taskId });
   const { dates, ...fields } = cloneJson(patch);
   Object.assign(task, fields, { dates: { ...task.dates, ...dates } });
   touchTask(task, now());
@@ -89,8 +89,4 @@ function mergeMembers(current: JsonObject, patch: JsonObject): JsonObject {
 
 function now(): string {
   return new Date().toISOString();
-}
-
-function refuse(code: string, message: string, details?: object): TasksApiError {
-  return new TasksApiError(message, { code, details });
 }

@@ -8,7 +8,7 @@ import {
   type Neighbours,
   type PlacementProblem,
 } from "../../../model/tasks/order.ts";
-import { TasksApiError } from "../api-error.ts";
+import { refusal } from "../api-error.ts";
 import type { TaskSnapshot } from "./snapshot.ts";
 
 /** Without a place of its own (not explicit) the task goes to the end. */
@@ -56,10 +56,7 @@ export function calculateMoveRank(
 function normalizePlacementTaskId(value: unknown, field: string): string | null {
   if (value === undefined || value === null) return null;
   if (typeof value === "string" && value.trim() !== "") return value;
-  throw new TasksApiError(`${field} должен содержать Task ID.`, {
-    code: "TASK_MOVE_ANCHOR_INVALID",
-    details: { field },
-  });
+  throw refusal("TASK_MOVE_ANCHOR_INVALID", `${field} должен содержать Task ID.`, { field });
 }
 
 function refusePlacement(
@@ -85,6 +82,5 @@ function refusePlacement(
     ],
     no_room: ["TASK_RANK_EXHAUSTED", "Не удалось вычислить порядок перемещения task.", { targetStatusId }],
   };
-  const [code, message, details] = refusals[problem];
-  throw new TasksApiError(message, { code, details });
+  throw refusal(...refusals[problem]);
 }

@@ -7,7 +7,7 @@ import { cloneJson, isPlainObject, isSameJson } from "../../../model/json.ts";
 import type { ProjectEntry, WorkflowSlice } from "../../../model/tasks/api.ts";
 import { getTerminalStatus } from "../../../model/tasks/selectors.ts";
 import type { StatusRecord, TaskRecord, TaskSettings } from "../../../model/tasks/state.ts";
-import { TasksApiError } from "../api-error.ts";
+import { refusal, type TasksApiError } from "../api-error.ts";
 
 export interface TaskSnapshot {
   /** Null only as long as nothing is loaded. */
@@ -153,9 +153,9 @@ function replaceRecord<Entry extends { id: string }>(entries: Entry[], entry: En
 }
 
 function invalidState(message: string): TasksApiError {
-  return new TasksApiError(message, { code: "TASK_STATE_INVALID" });
+  return refusal("TASK_STATE_INVALID", message);
 }
 
 function invalidAnswer(message: string): TasksApiError {
-  return new TasksApiError(message, { code: "TASK_MUTATION_RESPONSE_INVALID" });
+  return refusal("TASK_MUTATION_RESPONSE_INVALID", message);
 }

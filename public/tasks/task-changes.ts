@@ -1,0 +1,117 @@
+/** The changes of a single task. */
+
+import { isPlainObject } from "../../model/json.ts";
+import type * as Api from "../../model/tasks/api.ts";
+import type { TaskRecord } from "../../model/tasks/state.ts";
+import { refusal } from "./api-error.ts";
+import type { TasksApi } from "./requests.ts";
+import type { MutationCommand } from "./store/changes.ts";
+import { createCreationMemory, findChangedTask, holdsSent, type TaskTest } from "./store/lost-answers.ts";
+import {
+  applyOptimisticTaskPatch,
+  updateOptimisticMove,
+  updateOptimisticRestore,
+  updateOptimisticTrash,
+} from "./store/optimistic.ts";
+import { isMoveNoop, normalizeMovePlacement } from "./store/placement.ts";
+import { deleteTaskFromSnapshot, replaceTask, type TaskSnapshot } from "./store/snapshot.ts";
+import type { TaskStore } from "./store/store.ts";
+
+/** Which tasks the moved one is to stand between; with neither named it goes to the end. */
+export type Placement = Partial<Pick<Api.MoveTaskPayload, "beforeTaskId" | "afterTaskId">>;
+
+/** The answer to a move that would have changed nothing, and was not sent. */
+export interface SkippedMove {
+  skipped: true;
+  revision: number | null;
+  task: TaskRecord | null;
+}
+
+export function createTaskChanges(api: TasksApi, store: TaskStore) {
+  const creations = createCreationMemory<TaskRecord, Api.TaskChanged>({
+    list: ({ tasks }) => tasks,
+    read: ({ task }) => task,
+    answer: (task, { revision }) => ({ revision: Number(revision), task }),
+  });
+  const current = () => store.getState().snapshot;
+
+  function changeTask(
+    action: string,
+    taskId: string,
+    {
+      isAsWanted,
+      ...change
+    }: Pick<MutationCommand<Api.TaskChanged>, "optimistic" | "request"> & { isAsWanted: TaskTest },
+  ): Promise<Api.TaskChanged> {
+    const findStored = findChangedTask(taskId, isAsWanted);
+    return store.mutate({ action, taskId, ...change, reconcile: reconcileTask, findStored });
+  }
+
+  return {
+    createTask: (payload: Api.CreateTaskPayload): Promise<Api.TaskChanged> =>
+      store.mutate({
+        action: "create",
+        request: (revision) => creations.create(payload, current(), () => api.createTask(payload, revision)),
+        reconcile: reconcileTask,
+        mayKeepRevision: true,
+        findStored: (loaded, before) => creations.findLost(payload, loaded, before),
+      }),
+
+    /** The task of a creation that looked lost, if it has come up since. */
+    findLateTask: (payload: Api.CreateTaskPayload) => creations.findCreated(payload, current())?.task ?? null,
+
+    updateTask: (taskId: string, patch: Api.UpdateTaskPayload) =>
+      changeTask("update", taskId, {
+        optimistic: (draft) => applyOptimisticTaskPatch(draft, taskId, patch),
+        request: (revision) => api.updateTask(taskId, patch, revision),
+        isAsWanted: (task) => holdsSent(task, patch),
+      }),
+
+    async moveTask(
+      taskId: string,
+      targetStatusId: string,
+      placement: Placement = {},
+    ): Promise<Api.TaskChanged | SkippedMove> {
+      const { explicit, ...neighbours } = normalizeMovePlacement(placement);
+      if (explicit && isMoveNoop(current(), taskId, targetStatusId, placement)) {
+        return { skipped: true, revision: current().revision, task: store.getTask(taskId) };
+      }
+      const move = { targetStatusId, ...(explicit ? neighbours : {}) };
+      return changeTask("move", taskId, {
+        optimistic: (draft) => updateOptimisticMove(draft, taskId, targetStatusId, placement),
+        request: (revision) => api.moveTask(taskId, move, revision),
+        isAsWanted: (task) => task.statusId === targetStatusId,
+      });
+    },
+
+    trashTask: (taskId: string) =>
+      changeTask("trash", taskId, {
+        optimistic: (draft) => updateOptimisticTrash(draft, taskId),
+        request: (revision) => api.trashTask(taskId, revision),
+        isAsWanted: (task, loaded) => task.statusId === store.getTrashStatus(loaded)?.id,
+      }),
+
+    restoreTask: (taskId: string) =>
+      changeTask("restore", taskId, {
+        optimistic: (draft) => updateOptimisticRestore(draft, taskId),
+        request: (revision) => api.restoreTask(taskId, revision),
+        isAsWanted: (task, loaded) => task.statusId !== store.getTrashStatus(loaded)?.id,
+      }),
+
+    deleteTask: (taskId: string): Promise<Api.TaskDeleted> =>
+      store.mutate({
+        action: "delete",
+        taskId,
+        optimistic: (draft) => deleteTaskFromSnapshot(draft, taskId),
+        request: (revision) => api.deleteTask(taskId, revision),
+        reconcile: (draft, { deletedTaskId }) => deleteTaskFromSnapshot(draft, deletedTaskId || taskId),
+        findStored: (loaded) =>
+          store.getTask(taskId, loaded) ? null : { revision: Number(loaded.revision), deletedTaskId: taskId },
+      }),
+  };
+}
+
+function reconcileTask(draft: TaskSnapshot, { task }: Api.TaskChanged): void {
+  if (!isPlainObject(task)) throw refusal("TASK_MUTATION_RESPONSE_INVALID", "Операция с task не вернула Task.");
+  replaceTask(draft, task);
+}
