@@ -9,6 +9,12 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
+// An older one, as some systems bring it, would install everything and fail later for reasons that nobody understands.
+if (Number.parseInt(process.versions.node, 10) < 20) {
+  console.error(`Node.js 20 or later is needed: this is ${process.version}.`);
+  process.exit(1);
+}
+
 /** False where npm couldn't install them. It has said why. */
 export const areInstalled = dependenciesAreCurrent() || (await install());
 if (!areInstalled) process.exitCode = 1;
