@@ -14,7 +14,10 @@ export function describeTask(
     statuses.find(({ id }) => id === statusRef)?.label,
     PRIORITY_LABELS[priority],
     ...projects.filter(({ id }) => projectRefs.includes(id)).map(({ icon, title }) => `${icon} ${title}`.trim()),
-    ...DATE_FIELDS.map((field) => dates[field] && `${DATE_LABELS[field]}: ${formatTaskDate(dates[field])}`),
+    ...DATE_FIELDS.map(
+      (field) =>
+        dates[field] && `${DATE_LABELS[field]}:\u00a0${formatTaskDate(dates[field]).replaceAll(" ", "\u00a0")}`,
+    ),
     urlAttachments.length > 0 && `Веб-ссылок: ${urlAttachments.length}`,
   ];
   return facts.filter(Boolean).join(" · ");
