@@ -273,7 +273,7 @@ export interface CardsImportBinding {
   tasksBindingRequired: boolean;
 }
 
-export interface CardsImportInput extends AnswerFacts {
+interface CardsImportInput extends AnswerFacts {
   proposalCardCount: number;
   proposalLinkCount: number;
 }

@@ -9,7 +9,7 @@ export type FlowError = Partial<
   >
 >;
 
-export interface ErrorTexts {
+interface ErrorTexts {
   /** The flow's own status, for a failure that has no state. */
   status?: string;
   /** For what the user can put right. */
@@ -22,7 +22,7 @@ export interface ErrorTexts {
   nextStep?: string;
 }
 
-export interface ErrorPresentation {
+interface ErrorPresentation {
   kind: "blocked" | "warning" | "error";
   title: string;
   message: string;

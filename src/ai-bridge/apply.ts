@@ -4,13 +4,12 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { stableClone } from "../../model/json.ts";
 import { isOpenFor, recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { type ApplyWords, assertUnifiedApplyRequest, ImportApplyError } from "./apply-request.ts";
-import { defaultAiBridgeApplyCoordinator } from "./apply-slot.ts";
-import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
+import { runExclusive } from "./apply-slot.ts";
 import type { PreviewPayload } from "./import-previews.ts";
 import type { ClosedTokenState, TokenEntry, TokenRegistry } from "./token-registry.ts";
 
 /** What differs between applying tasks and applying cards. */
-export interface ImportToApply<Payload extends PreviewPayload, Result> extends ApplyWords {
+interface ImportToApply<Payload extends PreviewPayload, Result> extends ApplyWords {
   operation: "task_import" | "cards_import";
   previews: TokenRegistry<Payload>;
   /** Words a refusal of the previews anew. */
@@ -45,8 +44,7 @@ export interface FailedApply {
 }
 
 export interface ApplyOptions {
-  recoveryGate?: AiBridgeGate & Pick<RecoveryGate, "enterRecovery" | "getSnapshot">;
-  applyCoordinator?: typeof defaultAiBridgeApplyCoordinator;
+  recoveryGate?: RecoveryGate;
 }
 
 /**
@@ -55,7 +53,7 @@ export interface ApplyOptions {
  */
 export function createImportApply<Payload extends PreviewPayload, Result>(
   kind: ImportToApply<Payload, Result>,
-  { recoveryGate: gate = processGate, applyCoordinator = defaultAiBridgeApplyCoordinator }: ApplyOptions = {},
+  { recoveryGate: gate = processGate }: ApplyOptions = {},
 ) {
   const { operation, previews, translateRefusal = (error) => error } = kind;
   const gateName = `ai_bridge_${operation}_apply`;
@@ -95,9 +93,9 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
   }
 
   async function applyPreview(body: unknown): Promise<Result> {
-    assertAiBridgeAllowed(gate, gateName, "aiBridgeImport");
+    gate.assertAiBridgeAllowed(gateName, "aiBridgeImport");
     const request = assertUnifiedApplyRequest(body, kind);
-    return applyCoordinator.runExclusive(operation, async () => {
+    return runExclusive(operation, async () => {
       let entry: TokenEntry<Payload>;
       try {
         entry = reserve(request);
@@ -106,7 +104,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
       }
       const phases = new Set<string>();
       const steps: ApplySteps = {
-        assertAllowed: (point) => assertAiBridgeAllowed(gate, `${gateName}_${point}`, "aiBridgeImport"),
+        assertAllowed: (point) => gate.assertAiBridgeAllowed(`${gateName}_${point}`, "aiBridgeImport"),
         onPhase: (phase) => phases.add(phase),
       };
       try {

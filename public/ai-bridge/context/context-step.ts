@@ -17,10 +17,7 @@ import { createPicker } from "./picker.ts";
 import { createPreparedData } from "./prepared-data.ts";
 import { createSelection } from "./selection.ts";
 
-export type ContextSurroundings = Pick<
-  FlowSurroundings,
-  "api" | "tours" | "taskStore" | "isConfigCurrent" | "openRecovery"
->;
+type ContextSurroundings = Pick<FlowSurroundings, "api" | "tours" | "taskStore" | "isConfigCurrent" | "openRecovery">;
 
 const AUTOMATIC_DATA: Readonly<Record<AiBridgeDomain, string>> = {
   tasks:

@@ -66,7 +66,7 @@ export interface PreviewFacts {
   isApplicable: boolean;
 }
 
-export interface PreviewParts {
+interface PreviewParts {
   figures: Figure[];
   /** What has to be known of the answer to read the rest; some may be empty. */
   remarks?: string[];

@@ -1,5 +1,4 @@
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
-import type { SafeLocalAttachment } from "../../../model/ai-bridge/safe-context.ts";
+import type { ContextWarning, SafeLocalAttachment } from "../../../model/ai-bridge/safe-context.ts";
 import type { AttachmentRecord } from "../../../model/tasks/state.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 

@@ -16,7 +16,7 @@ export interface CheckedCardsSettings extends Required<Omit<CardsPromptSettings,
   maxLinksPerCard: number | null;
 }
 
-export interface CardsGenerationSettings extends CheckedCardsSettings {
+interface CardsGenerationSettings extends CheckedCardsSettings {
   maxLinksPerCard: number;
   slotMapping: "manual-preview";
   cardIdAssignment: "backend-only";

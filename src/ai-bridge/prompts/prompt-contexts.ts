@@ -1,8 +1,7 @@
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AdvisoryCardReference, ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
-import { recoveryGate as processGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
 import type { CardsImportConstraints } from "../answers/cards-schema.ts";
-import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { createTokenRegistry, type TokenRegistry } from "../token-registry.ts";
 
 /** What a prompt for cards has promised, and which card each of its references stood for. */
@@ -24,8 +23,8 @@ export interface PromptContextPackage {
 
 export type PromptContexts = Pick<TokenRegistry<PromptContextPackage>, "create" | "read">;
 
-export interface PromptContextsOptions {
-  recoveryGate?: AiBridgeGate;
+interface PromptContextsOptions {
+  recoveryGate?: RecoveryGate;
   now?: () => Date;
 }
 
@@ -50,7 +49,7 @@ export function createAiBridgeCardsPromptRegistryService({
     },
     assertAllowed: (step) => {
       const capability = step === "create" ? "aiBridgePrompt" : "aiBridgeImport";
-      assertAiBridgeAllowed(recoveryGate, `ai_bridge_cards_prompt_context_${step}`, capability);
+      recoveryGate.assertAiBridgeAllowed(`ai_bridge_cards_prompt_context_${step}`, capability);
     },
     now,
   });

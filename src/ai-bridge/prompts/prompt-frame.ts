@@ -7,7 +7,7 @@ interface JsonSection {
   value: unknown;
 }
 
-export interface PromptSections {
+interface PromptSections {
   targetContract: TargetContract;
   instructions: readonly string[];
   request: JsonSection;

@@ -9,12 +9,10 @@ import { serve } from "../http-client.ts";
 test("a failure is answered with its own status, and logged when the server is at fault", async (context) => {
   const log = context.mock.method(console, "error", () => {}).mock;
   let failure: unknown;
-  const foundationService = {
-    getOverview: () => {
-      throw failure;
-    },
+  const readOverview = () => {
+    throw failure;
   };
-  const { send } = await serve(context, express().use(createAiBridgeRouter({ foundationService })));
+  const { send } = await serve(context, express().use(createAiBridgeRouter({ readOverview })));
   const ask = async (error: unknown) => {
     failure = error;
     const { status, text } = await send({ path: "/overview" });
