@@ -4,10 +4,10 @@ import { closeAllEditors, continueTyping, hasTypedText } from "./editors.ts";
 import { render } from "./render.ts";
 import { saveQueue } from "./saving.ts";
 import { dashboard } from "./state.ts";
+import { closeCardSwap } from "./swap/swap-dialog.ts";
 
 /** Leaving edit mode saves nothing by itself: each change was saved when it was made. */
 export async function toggleEditMode(): Promise<void> {
-  dashboard.isCancellingEditMode = false;
   if (!dashboard.isEditMode) {
     dashboard.isEditMode = true;
     render();
@@ -25,18 +25,8 @@ export function returnToView(): void {
 function leaveEditMode(): void {
   dashboard.isEditMode = false;
   closeAllEditors();
-  dashboard.closeCardSwap?.();
+  closeCardSwap();
   render();
-}
-
-/** The pressed button takes the focus from an open title, which must not save on its way out. */
-export function markCancelling(): void {
-  dashboard.isCancellingEditMode = true;
-  const clear = () => {
-    dashboard.isCancellingEditMode = false;
-  };
-  // Wherever it is released: no click follows when that is beside the button.
-  window.addEventListener("mouseup", clear, { once: true });
 }
 
 export async function cancelEditMode(): Promise<void> {

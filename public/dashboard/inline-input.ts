@@ -1,7 +1,6 @@
 import { element } from "../ui/element.ts";
 import { listenForEnd } from "../ui/fields.ts";
 import type { TextEditorOptions } from "./edited-text.ts";
-import { dashboard } from "./state.ts";
 
 /**
  * A title edited where it stands. Enter and leaving the field save, Escape discards; whichever comes first counts. One
@@ -22,10 +21,11 @@ export function createInlineInput(
   const finish = () => close(() => save(input.value));
   listenForEnd(input, finish, () => close(discard));
   const wasRefused = typed !== value;
-  input.addEventListener("blur", () => {
-    if (wasRefused || dashboard.isCancellingEditMode) return;
+  input.addEventListener("blur", ({ relatedTarget }) => {
+    const isInterrupted = relatedTarget instanceof Element && relatedTarget.closest(".dialog-layer") !== null;
+    if (wasRefused || isInterrupted) return; // the dialog gives the focus back
     queueMicrotask(() => {
-      // A redraw takes the focus away too, and gives it back unless the input has gone.
+      // So does a redraw, unless the input has gone.
       const isStillHere = document.activeElement === input && document.hasFocus();
       if (input.isConnected && !isStillHere) finish();
     });

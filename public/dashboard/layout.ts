@@ -7,8 +7,8 @@ import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } fro
 import { closeLostEditors, describeEditors, findEditor } from "./editors.ts";
 import { drawHeader } from "./header/header.ts";
 import { isAddingLink } from "./links/add-link.ts";
+import { iconVersion } from "./links/link-icon.ts";
 import { getLinkKey } from "./links/link-keys.ts";
-import { applyScrollAfterRender } from "./links/link-scroll.ts";
 import { page } from "./neighbours.ts";
 import { dashboard } from "./state.ts";
 import { createArchivedWorkspacesPanel } from "./workspaces/workspace-panels.ts";
@@ -76,17 +76,16 @@ function drawGrid(): void {
     draw: createPlaceholderBlock,
   });
   drawSlots("grid", slots, cancelDrag);
-  applyScrollAfterRender();
 }
 
 function createCardSlot(workspaceId: string, card: CardRecord, index: number): Slot {
-  const { isEditMode, faviconCacheBust } = dashboard;
+  const { isEditMode } = dashboard;
   const linkKeys = card.links.map(getLinkKey);
   const editors = describeEditors([card.id ?? "", ...linkKeys]);
   const canBeSwapped = getAvailableWorkspaces().length > 1;
   return {
     key: card.id ?? `${workspaceId}:${index}`,
-    data: [card, index, linkKeys, editors, isEditMode, isAddingLink(), faviconCacheBust, canBeSwapped],
+    data: [card, index, linkKeys, editors, isEditMode, isAddingLink(), iconVersion, canBeSwapped],
     draw: (shown) => createBlock(card, index, shown),
   };
 }

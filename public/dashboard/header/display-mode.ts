@@ -1,19 +1,27 @@
+import { setPressed } from "../../ui/buttons.ts";
 import { readStoredChoice, storeChoice } from "../../ui/stored-choice.ts";
 
-/** How the links of a card are laid out outside edit mode: big buttons, or a list. */
-export type DisplayMode = "large" | "compact";
+const STORAGE_KEY = "tamselQuillet.displayMode";
 
-const DISPLAY_MODE_STORAGE_KEY = "tamselQuillet.displayMode";
-
-export function isDisplayMode(value: unknown): value is DisplayMode {
-  return value === "large" || value === "compact";
+/** Lets the user choose how the links of a card are laid out outside edit mode: as big buttons, or as a list. */
+export function setUpDisplayMode(): void {
+  for (const button of modeButtons()) {
+    button.addEventListener("click", () => {
+      const mode = button.dataset.displayMode ?? "";
+      showDisplayMode(mode);
+      storeChoice(STORAGE_KEY, mode);
+    });
+  }
+  showDisplayMode(readStoredChoice(STORAGE_KEY));
 }
 
-export function loadDisplayMode(): DisplayMode {
-  const stored = readStoredChoice(DISPLAY_MODE_STORAGE_KEY);
-  return isDisplayMode(stored) ? stored : "compact";
+function showDisplayMode(choice: string | null): void {
+  const mode = choice === "large" ? "large" : "compact";
+  document.body.classList.toggle("display-large", mode === "large");
+  document.body.classList.toggle("display-compact", mode === "compact");
+  for (const button of modeButtons()) setPressed(button, button.dataset.displayMode === mode);
 }
 
-export function saveDisplayMode(mode: DisplayMode): void {
-  storeChoice(DISPLAY_MODE_STORAGE_KEY, mode);
+function modeButtons(): NodeListOf<HTMLElement> {
+  return document.querySelectorAll("[data-display-mode]");
 }

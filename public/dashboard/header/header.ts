@@ -1,20 +1,20 @@
 import { labelButton, setPressed } from "../../ui/buttons.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { setupThemeToggle } from "../../ui/theme.ts";
-import { cancelEditMode, markCancelling, toggleEditMode } from "../edit-mode.ts";
+import { cancelEditMode, toggleEditMode } from "../edit-mode.ts";
 import { page } from "../neighbours.ts";
-import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
-import { isDisplayMode, loadDisplayMode, saveDisplayMode } from "./display-mode.ts";
+import { setUpDisplayMode } from "./display-mode.ts";
 import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
 
 /** Gives the controls of the header their work; they stand in the page's markup. */
 export function setUpHeader(): void {
   control("editModeToggle")?.addEventListener("click", () => void toggleEditMode());
-  control("editModeCancel")?.addEventListener("mousedown", markCancelling);
+  // An open title that loses the focus to it would be saved.
+  control("editModeCancel")?.addEventListener("mousedown", (event) => event.preventDefault());
   control("editModeCancel")?.addEventListener("click", () => void cancelEditMode());
-  for (const button of displayModeButtons()) button.addEventListener("click", () => chooseDisplayMode(button));
+  setUpDisplayMode();
   setupThemeToggle();
   control("appTitleEditButton")?.addEventListener("click", editAppTitle);
   control("restoreBackupHeaderButton")?.addEventListener("click", (event) =>
@@ -26,8 +26,6 @@ export function setUpHeader(): void {
   );
   control("refreshFaviconsButton")?.addEventListener("click", () => void refreshAll());
   control("onboardingReplayButton")?.addEventListener("click", replayTour);
-  dashboard.displayMode = loadDisplayMode();
-  drawDisplayMode();
 }
 
 /** Enables what the server allows now. */
@@ -43,7 +41,6 @@ export function updateHeaderControls(): void {
 export function drawHeader(): void {
   drawAppTitle();
   drawEditMode();
-  drawDisplayMode();
 }
 
 function drawEditMode(): void {
@@ -56,21 +53,6 @@ function drawEditMode(): void {
   showIcon(toggle, isEditMode ? "✓" : "✎");
   labelButton(toggle, isEditMode ? "Сохранить завершённые правки и выйти" : "Включить режим «Редактирования»");
   setPressed(toggle, isEditMode);
-}
-
-function chooseDisplayMode(button: HTMLElement): void {
-  const mode = button.dataset.displayMode;
-  if (!isDisplayMode(mode)) return;
-  dashboard.displayMode = mode;
-  saveDisplayMode(mode);
-  render();
-}
-
-function drawDisplayMode(): void {
-  const { displayMode } = dashboard;
-  document.body.classList.toggle("display-large", displayMode === "large");
-  document.body.classList.toggle("display-compact", displayMode === "compact");
-  for (const button of displayModeButtons()) setPressed(button, button.dataset.displayMode === displayMode);
 }
 
 function replayTour(event: MouseEvent): void {
@@ -86,8 +68,4 @@ function control(id: string): HTMLButtonElement | null {
 function enable(id: string, isEnabled: boolean): void {
   const button = control(id);
   if (button) button.disabled = !isEnabled;
-}
-
-function displayModeButtons(): NodeListOf<HTMLElement> {
-  return document.querySelectorAll("[data-display-mode]");
 }

@@ -2,6 +2,7 @@ import { getWebAddress } from "../../../model/link-text.ts";
 import { labelButton } from "../../ui/buttons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
+import { renewSiteIcons } from "../links/link-icon.ts";
 import { reloadConfig, updateTasks } from "../loading.ts";
 import { page } from "../neighbours.ts";
 import { render } from "../render.ts";
@@ -44,7 +45,7 @@ async function refreshFavicons(): Promise<FaviconRefresh | null> {
   const urls = linkedSites();
   if (urls.length === 0) return null;
   const refresh = await refreshFaviconCache(urls);
-  dashboard.faviconCacheBust = String(Date.now());
+  renewSiteIcons();
   render();
   return refresh;
 }

@@ -1,9 +1,15 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { element } from "../../ui/element.ts";
 import { showIcon } from "../../ui/icons.ts";
-import { dashboard } from "../state.ts";
 import { hasIcon, loadIcon } from "./icon-loader.ts";
 import { findLinkType } from "./link-types.ts";
+
+/** Goes with every site's icon address, so that icons fetched anew are seen. */
+export let iconVersion = "";
+
+export function renewSiteIcons(): void {
+  iconVersion = String(Date.now());
+}
 
 type Target = Pick<LinkRecord, "type" | "value">;
 
@@ -11,7 +17,7 @@ type Target = Pick<LinkRecord, "type" | "value">;
 export function createLinkIconElement(link: Target): HTMLElement {
   const type = findLinkType(link.type);
   if (!type?.picture) return createSubstituteIcon(link);
-  const address = type.picture(link.value, dashboard.faviconCacheBust);
+  const address = type.picture(link.value, iconVersion);
   return address ? createImage(address, () => createSubstituteIcon(link)) : createSign(type.icon);
 }
 

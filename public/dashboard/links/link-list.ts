@@ -4,6 +4,7 @@ import { placeChildren } from "../../ui/slots.ts";
 import { describeEditors, findEditor } from "../editors.ts";
 import { dashboard } from "../state.ts";
 import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";
+import { iconVersion } from "./link-icon.ts";
 import { getLinkKey } from "./link-keys.ts";
 import { createLinkRow } from "./link-row.ts";
 
@@ -28,13 +29,13 @@ const rowData = new WeakMap<Element, string>();
 
 /** A link that has only moved keeps its row, which a drag has left in the list already. */
 function createLinkRows({ id: cardId = "", links }: CardRecord, blockIndex: number, list: HTMLElement): HTMLElement[] {
-  const { isEditMode, faviconCacheBust } = dashboard;
+  const { isEditMode } = dashboard;
   const shownRows = new Map(Array.from(list.children, (row) => [rowData.get(row), row as HTMLElement]));
   const added = findEditor("newLink", cardId)?.dataset.linkKey;
   return links.flatMap((link, linkIndex) => {
     const linkKey = getLinkKey(link);
     if (linkKey === added) return []; // until it is saved, its form stands for it
-    const data = JSON.stringify([linkKey, link, describeEditors([linkKey]), isEditMode, faviconCacheBust]);
+    const data = JSON.stringify([linkKey, link, describeEditors([linkKey]), isEditMode, iconVersion]);
     const row = shownRows.get(data) ?? createLinkRow(link);
     setAttributes(row, { "data-block-index": blockIndex, "data-link-index": linkIndex, "data-row": linkIndex });
     rowData.set(row, data);

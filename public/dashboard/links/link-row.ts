@@ -9,7 +9,7 @@ import { dashboard } from "../state.ts";
 import { createLinkButton } from "./link-button.ts";
 import { createDragHandle } from "./link-drag.ts";
 import { getLinkKey } from "./link-keys.ts";
-import { findLinkList } from "./link-scroll.ts";
+import { findLinkList, scrollToLink, scrollToListEnd } from "./link-scroll.ts";
 import { toggleEditLinkForm } from "./open-link-forms.ts";
 
 /** A link of a card; in edit mode with the tools to move, change and delete it. */
@@ -42,7 +42,7 @@ function createTools(linkKey: string): HTMLElement {
   editButton.addEventListener("click", () => toggleEditLinkForm(linkKey));
   const deleteButton = createIconButton("🗑", "Удалить ссылку", "icon-button-danger");
   deleteButton.addEventListener("click", () => {
-    dashboard.scrollAfterRender = { linkKey };
+    scrollToLink(linkKey);
     openEditor({ kind: "linkDeletion", ownerId: linkKey, element: createDeleteConfirmation(linkKey) });
   });
   return element("div", { class: "link-item-controls", "data-successor": "Отмена" }, editButton, deleteButton);
@@ -57,7 +57,7 @@ function createDeleteConfirmation(linkKey: string): HTMLElement {
   confirmButton.addEventListener("click", () => void deleteLink(linkKey));
   cancelButton.addEventListener("click", () => {
     closeEditor(question);
-    dashboard.scrollAfterRender = { linkKey };
+    scrollToLink(linkKey);
     render();
   });
   return question;
@@ -72,7 +72,8 @@ async function deleteLink(linkKey: string): Promise<void> {
   const form = findEditor("link", linkKey);
   closeEditor(findEditor("linkDeletion", linkKey));
   closeEditor(form);
-  dashboard.scrollAfterRender = neighbour ? { linkKey: getLinkKey(neighbour) } : { cardId };
+  if (neighbour) scrollToLink(getLinkKey(neighbour));
+  else scrollToListEnd(cardId);
   try {
     // Drawn at once: a second press on the same button would delete the next link.
     const saved = saveAndRender(

@@ -1,21 +1,22 @@
 import { findLink } from "../document.ts";
-import { dashboard } from "../state.ts";
 
-/** A link by its key, or the end of a card's list. */
-export type ScrollRequest = { linkKey: string } | { cardId: string };
+/** Brings a link into view, as soon as the change that asks for it is drawn. */
+export function scrollToLink(linkKey: string): void {
+  const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  scrollLater(() => findRow(linkKey), isStill ? "auto" : "smooth");
+}
 
-/** Brings into view what the last action asked for, now that the cards are drawn. */
-export function applyScrollAfterRender(): void {
-  const request = dashboard.scrollAfterRender;
-  if (!request) return;
-  dashboard.scrollAfterRender = null;
+/** Brings the end of a card's list into view likewise. */
+export function scrollToListEnd(cardId: string): void {
+  scrollLater(() => findLinkList(cardId)?.lastElementChild, "auto");
+}
+
+function scrollLater(find: () => Element | null | undefined, behavior: ScrollBehavior): void {
   setTimeout(() => {
-    const isEnd = "cardId" in request;
-    const target = isEnd ? findLinkList(request.cardId)?.lastElementChild : findRow(request.linkKey);
-    const isStill = isEnd || matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const target = find();
     // In a low window there is no room for a whole form, which ends with the button that saves.
     const wanted = target?.querySelector(".form-actions") ?? target;
-    wanted?.scrollIntoView({ block: "nearest", behavior: isStill ? "auto" : "smooth" });
+    wanted?.scrollIntoView({ block: "nearest", behavior });
   });
 }
 

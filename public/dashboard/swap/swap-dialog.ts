@@ -7,7 +7,6 @@ import { openModal } from "../../ui/modal.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { closeQuestion } from "../../ui/question.ts";
 import { findCardPlace, getActiveWorkspace } from "../document.ts";
-import { dashboard } from "../state.ts";
 import { getCardSwapTargetWorkspaces, swapCardsBetweenWorkspaces } from "./card-swap.ts";
 import { createSwapPanels } from "./swap-panels.ts";
 
@@ -33,10 +32,13 @@ function showCardSwapDialog(cardId: string): void {
     showNotification({ type: "warning", title: "Нет другого workspace", message });
   } else {
     closeQuestion();
-    dashboard.closeCardSwap?.();
+    closeCardSwap();
     openSwapDialog(cardId);
   }
 }
+
+/** Closes the dialog where it is open, unless the exchange is being saved. */
+export let closeCardSwap = (): void => {};
 
 function openSwapDialog(sourceCardId: string): void {
   let targetWorkspaceId: string | null = null;
@@ -65,7 +67,7 @@ function openSwapDialog(sourceCardId: string): void {
   function draw(): void {
     const source = findCardPlace(sourceCardId);
     if (!source) {
-      close(); // another tab has deleted the workspace
+      void closeModal(); // another tab has deleted the workspace
       return;
     }
     const targets = getCardSwapTargetWorkspaces(source.workspace.id);
@@ -108,29 +110,24 @@ function openSwapDialog(sourceCardId: string): void {
     setSaving(true);
     try {
       await swapCardsBetweenWorkspaces(sourceCardId, targetCardId);
-      close();
+      void closeModal();
     } catch (error) {
       console.error(error);
       showErrorNotification(error, "Не удалось обменять карточки.");
-      dashboard.closeCardSwap = dismiss;
       draw();
       confirmButton.focus();
     }
   }
 
-  function close(): void {
-    dashboard.closeCardSwap = null;
-    closeModal();
-  }
   function dismiss(): void {
-    if (!isSaving) close();
+    if (!isSaving) void closeModal();
   }
 
   closeButton.addEventListener("click", dismiss);
   cancelButton.addEventListener("click", dismiss);
   confirmButton.addEventListener("click", () => void confirm());
   draw();
-  dashboard.closeCardSwap = dismiss;
+  closeCardSwap = dismiss;
   const closeModal = openModal({
     dialog,
     initialFocus: closeButton,

@@ -18,7 +18,6 @@ export function showWorkspace({ id, title }: WorkspaceRecord): void {
   if (getActiveWorkspace()?.id === id) return;
   closeUntouchedEditors();
   dashboard.shownWorkspaceId = id;
-  dashboard.scrollAfterRender = null;
   render();
   const remember = () =>
     saveAndRender(
