@@ -14,7 +14,7 @@ import {
 } from "./state.ts";
 import type { RecoveryView } from "./view.ts";
 
-export interface RefreshOptions {
+interface RefreshOptions {
   preserveNotice?: boolean;
   /** Otherwise the user begins again at the state of the data. */
   preserveWizardStep?: boolean;

@@ -18,13 +18,13 @@ import {
   startingState,
 } from "./gate-states.ts";
 
-export interface RecoveryOperation {
+interface RecoveryOperation {
   id: string;
   type: string;
   startedAt: string;
 }
 
-export interface RecoveryOperationOutcome {
+interface RecoveryOperationOutcome {
   /** The verdict on the data after the restore. */
   authoritativeResult?: {
     ok: boolean;

@@ -8,7 +8,7 @@ export interface QueueExpectation {
   operationId?: string | null;
 }
 
-export type QueueVerdict = { status: "ready" } & WriteQueueFacts;
+type QueueVerdict = { status: "ready" } & WriteQueueFacts;
 
 /** Raises unless the queue is in the expected state. */
 export function verifyQueueStatus(

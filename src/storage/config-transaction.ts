@@ -27,7 +27,7 @@ export interface ConfigTransactionOptions {
   onPhase?: (phase: ConfigPhase, context: ConfigTransactionContext) => void;
 }
 
-export interface ConfigTransactionContext {
+interface ConfigTransactionContext {
   dataFolder: string;
   targetPath: string;
   transactionFolder: string;

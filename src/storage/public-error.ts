@@ -22,12 +22,12 @@ const BLOCKED_KEYS = new Set([
   ...["operationid", "transactionid", "snapshotid"],
 ]);
 
-export interface PublicErrorResult {
+interface PublicErrorResult {
   statusCode: number;
   error: PublicErrorRecord;
 }
 
-export interface SafeErrorLog extends PublicErrorRecord {
+interface SafeErrorLog extends PublicErrorRecord {
   scope: string;
   statusCode: number;
 }

@@ -45,7 +45,7 @@ export interface CoordinatedTransactionOptions extends PairTexts {
   rollbackOnError?: boolean;
 }
 
-export interface CoordinatedTransactionContext extends PairTexts {
+interface CoordinatedTransactionContext extends PairTexts {
   dataFolder: string;
   transactionFolder: string;
   transactionId: string;

@@ -3,15 +3,15 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 
 /** What an executor learns about itself. */
-export interface DataWriteOperation {
+interface DataWriteOperation {
   id: string;
   type: string;
   exclusive: boolean;
 }
 
-export type DataWriteExecutor<Result> = (operation: DataWriteOperation) => Result | Promise<Result>;
+type DataWriteExecutor<Result> = (operation: DataWriteOperation) => Result | Promise<Result>;
 
-export interface ExclusiveReservation {
+interface ExclusiveReservation {
   id: string;
   type: string;
   state: "reserved" | "active";
@@ -19,7 +19,7 @@ export interface ExclusiveReservation {
   startedAt: string | null;
 }
 
-export interface DataWriteQueueStatus {
+interface DataWriteQueueStatus {
   queueName: string;
   /** Admitted and not yet started. */
   pendingCount: number;
