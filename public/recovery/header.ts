@@ -58,10 +58,9 @@ function createHelpButton(root: HTMLElement, state: RecoveryState, tours: Tours)
   const button = createOnboardingButton(tours, {
     getScreenId: () => getRecoveryOnboardingScreenId(state),
     root,
-    className: "recovery-help-button tq-global-onboarding-button",
-    hideWhenUnavailable: false,
+    anchor: "recovery-onboarding-replay",
+    title: "Запустить подсказки Recovery Center",
   });
-  button.dataset.onboardingId = "recovery-onboarding-replay";
   return {
     element: button,
     update(): void {
