@@ -18,13 +18,6 @@ export function createBridgeHeader({ root, tours, bridgeTours, onBack }: HeaderS
   setAttributes(backButton, { "data-ai-bridge-back": true, "data-onboarding-id": "ai-bridge-back" });
   backButton.addEventListener("click", onBack);
 
-  const helpButton = createOnboardingButton(tours, {
-    getScreenId: bridgeTours.getCurrentScreenId,
-    root,
-    anchor: "ai-bridge-onboarding-replay",
-    title: "Запустить подсказки AI Bridge",
-    label: "Повторно запустить подсказки текущего экрана AI Bridge",
-  });
   const header = createScreenHeader({
     scope: "ai-bridge",
     backButton,
@@ -32,7 +25,20 @@ export function createBridgeHeader({ root, tours, bridgeTours, onBack }: HeaderS
     title: "AI Bridge",
     subtitle: "Подготовь промт для LLM, чтобы нейросеть дала тебе готовый конфиг для импорта тасок и ссылок",
     titlesAnchor: "ai-bridge-purpose",
-    controls: [helpButton],
+    controls: [createHelpButton(root, tours, bridgeTours)],
   });
   return { element: header, backButton };
+}
+
+function createHelpButton(root: HTMLElement, tours: Tours, bridgeTours: BridgeTours): HTMLElement {
+  const button = createOnboardingButton(tours, {
+    getScreenId: bridgeTours.getCurrentScreenId,
+    root,
+    className: "ai-bridge-help-button tq-global-onboarding-button",
+    title: "Запустить подсказки AI Bridge",
+    ariaLabel: "Повторно запустить подсказки текущего экрана AI Bridge",
+    hideWhenUnavailable: false,
+  });
+  button.dataset.onboardingId = "ai-bridge-onboarding-replay";
+  return button;
 }

@@ -1,37 +1,41 @@
 import { createIconButton } from "../ui/buttons.ts";
 import type { Tours } from "./tours.ts";
 
-interface ReplayButtonOptions {
-  /** The screen whose tour the button shows, once there is one. */
-  getScreenId(): string | null;
-  root: HTMLElement;
-  /** By which the tour points at the button itself. */
-  anchor: string;
-  title: string;
-  label?: string;
+interface OnboardingButtonOptions {
+  screenId?: string;
+  getScreenId?: () => string | null | undefined;
+  root?: HTMLElement | null;
+  getRoot?: () => HTMLElement | null;
+  className?: string;
+  title?: string;
+  ariaLabel?: string;
+  hideWhenUnavailable?: boolean;
 }
 
-/** The button, with the operation that brings it in line with the screen that is shown. */
+/** The button, with the operation that brings it in line with the tours that exist. */
 export type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(): boolean };
 
 /** The "?" of a screen's header, which shows the tour of that screen again. */
-export function createOnboardingButton(
-  tours: Tours,
-  { getScreenId, root, anchor, title, label = title }: ReplayButtonOptions,
-): OnboardingButton {
-  const button = createIconButton("?", label, "tq-global-onboarding-button");
+export function createOnboardingButton(tours: Tours, options: OnboardingButtonOptions = {}): OnboardingButton {
+  const title = options.title || "Запустить подсказки этого экрана";
+  const screenId = () => String((options.getScreenId ? options.getScreenId() : options.screenId) ?? "").trim();
+  const root = () => (options.getRoot ? options.getRoot() : options.root) ?? null;
+
+  const button = createIconButton("?", options.ariaLabel || title, options.className || "tq-global-onboarding-button");
   button.title = title;
-  button.dataset.onboardingId = anchor;
 
   const syncOnboardingAvailability = () => {
-    const screenId = getScreenId() ?? "";
-    button.dataset.onboardingScreen = screenId;
-    button.disabled = !tours.getTour(screenId);
-    return !button.disabled;
+    const id = screenId();
+    const isAvailable = id !== "" && Boolean(tours.getTour(id));
+    button.dataset.onboardingScreen = id;
+    button.disabled = !isAvailable;
+    button.hidden = !isAvailable && options.hideWhenUnavailable !== false;
+    return isAvailable;
   };
   syncOnboardingAvailability();
   button.addEventListener("click", () => {
-    tours.start(getScreenId() ?? "", { force: true, trigger: button, root });
+    if (!syncOnboardingAvailability() || tours.hasActiveTour()) return;
+    tours.start(screenId(), { force: true, trigger: button, root: root() });
   });
   return Object.assign(button, { syncOnboardingAvailability });
 }

@@ -58,9 +58,10 @@ function createHelpButton(root: HTMLElement, state: RecoveryState, tours: Tours)
   const button = createOnboardingButton(tours, {
     getScreenId: () => getRecoveryOnboardingScreenId(state),
     root,
-    anchor: "recovery-onboarding-replay",
-    title: "Запустить подсказки Recovery Center",
+    className: "recovery-help-button tq-global-onboarding-button",
+    hideWhenUnavailable: false,
   });
+  button.dataset.onboardingId = "recovery-onboarding-replay";
   return {
     element: button,
     update(): void {

@@ -20,12 +20,7 @@ export function createBoardHeader(root: HTMLElement, tours: Tours) {
   const subtitle = element("p", { class: "screen-subtitle" });
   const backButton = createButton("tasks-button tasks-board-back-button", icon("←"), " Dashboard");
   setAttributes(backButton, { "data-tasks-board-action": "back", "data-onboarding-id": "kanban-back" });
-  const helpButton = createOnboardingButton(tours, {
-    getScreenId: () => "kanban.board",
-    root,
-    anchor: "kanban-onboarding-replay",
-    title: "Запустить подсказки Kanban",
-  });
+  const helpButton = createHelpButton(root, tours);
   const count = element("span", { class: "tasks-board-meta-count" });
   const badge = element("span");
 
@@ -47,13 +42,25 @@ export function createBoardHeader(root: HTMLElement, tours: Tours) {
     update(state: TaskStoreState, viewMode: ViewMode, isWaiting: boolean): void {
       subtitle.textContent = SUBTITLES[viewMode];
       subtitle.title = SUBTITLES[viewMode];
-      helpButton.hidden = viewMode !== "board";
+      if (viewMode === "board") helpButton.syncOnboardingAvailability();
+      else helpButton.hidden = true;
       const isLoaded = !isWaiting && state.snapshot.revision !== null && !PHASE_TEXTS[state.phase];
       count.hidden = !isLoaded;
       count.textContent = formatTaskCount(state.summary.keptCount);
       showBadge(badge, state, isLoaded);
     },
   };
+}
+
+function createHelpButton(root: HTMLElement, tours: Tours) {
+  const button = createOnboardingButton(tours, {
+    screenId: "kanban.board",
+    root,
+    className: "tasks-board-help-button tq-global-onboarding-button",
+    title: "Запустить подсказки Kanban",
+  });
+  button.dataset.onboardingId = "kanban-onboarding-replay";
+  return button;
 }
 
 const PHASE_TEXTS: Readonly<Partial<Record<TaskStoreState["phase"], string>>> = {
