@@ -4,14 +4,10 @@ import { toLocalDateOnly } from "../../model/tasks/dates.ts";
 const AFTER_MIDNIGHT_MS = 80;
 const SHORTEST_WAIT_MS = 250;
 
-/**
- * Tells when another day has begun on the user's clock, also when the computer slept through midnight. Returns what ends
- * it.
- */
-export function watchLocalDay(onNewDay: () => void): () => void {
+/** Tells when another day has begun on the user's clock, also when the computer slept through midnight. */
+export function watchLocalDay(onNewDay: () => void): void {
   let today = toLocalDateOnly(new Date());
   let timer = 0;
-  const listeners = new AbortController();
 
   function check(): void {
     clearTimeout(timer);
@@ -23,12 +19,8 @@ export function watchLocalDay(onNewDay: () => void): () => void {
   }
 
   check();
-  window.addEventListener("focus", check, { signal: listeners.signal });
-  document.addEventListener("visibilitychange", check, { signal: listeners.signal });
-  return () => {
-    clearTimeout(timer);
-    listeners.abort();
-  };
+  window.addEventListener("focus", check);
+  document.addEventListener("visibilitychange", check);
 }
 
 function millisecondsToNextDay(): number {

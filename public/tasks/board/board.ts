@@ -4,9 +4,10 @@ import type { Tours } from "../../onboarding/tours.ts";
 import { cancelDrag } from "../../ui/drag.ts";
 import { focusLater } from "../../ui/focus-later.ts";
 import type { TaskCommands } from "../commands.ts";
+import type { TaskDetails } from "../details/details.ts";
 import type { TaskStore } from "../store/store.ts";
 import { watchCardDrags } from "./card-drag.ts";
-import { createBoardScreen, type TaskDetails, TOUR, type ViewMode, type WorkflowScreen } from "./screen.ts";
+import { createBoardScreen, TOUR, type ViewMode, type WorkflowScreen } from "./screen.ts";
 
 export interface BoardNeighbours {
   store: TaskStore;

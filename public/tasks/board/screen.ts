@@ -4,6 +4,7 @@ import type { Tours } from "../../onboarding/tours.ts";
 import { cancelDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
 import { headerKit } from "../../ui/header-kit.ts";
+import type { TaskDetails } from "../details/details.ts";
 import { watchLongWait } from "../long-wait.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createFocusKeeper } from "./focus-keeper.ts";
@@ -17,17 +18,6 @@ export type ViewMode = "board" | "trash" | "workflow";
 
 /** The tour that this screen has. */
 export const TOUR = "kanban.board";
-
-/** The panel over the board that shows one task, or a new one. */
-export interface TaskDetails {
-  render(state: TaskStoreState): void;
-  openTask(taskId: string, opener?: HTMLElement | null): Promise<boolean>;
-  openCreate(statusId: string | null | undefined, opener?: HTMLElement | null): Promise<boolean>;
-  isOpen(): boolean;
-  /** False when it stays open: for the sake of unsaved changes, or of a save that is under way. */
-  requestClose(options?: { restoreFocus?: boolean }): Promise<boolean>;
-  handleEscape(): boolean;
-}
 
 export interface WorkflowScreen {
   element: HTMLElement;
@@ -62,7 +52,7 @@ export function createBoardScreen(root: HTMLElement, { store, details, workflow,
     keepFocus(() => {
       header.update(state, viewMode, isWaiting);
       showInBody(drawBody(state, isWaiting));
-      details.render(state);
+      details.render();
     });
     announceToTours();
   }

@@ -27,6 +27,8 @@ export interface DetailsSurroundings {
 
 type CloseOptions = { restoreFocus?: boolean };
 
+export type TaskDetails = ReturnType<typeof createTaskDetails>;
+
 /** The panel in which a task is read and edited, and a new one written, over the screen of the board. */
 export function createTaskDetails(root: HTMLElement, { store, commands, onClose }: DetailsSurroundings) {
   let session: Session | null = null;
@@ -153,7 +155,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     },
 
     /** True when the panel now waits for a new task. */
-    async openCreate(wantedStatusId: string | null = null, opener: Element | null = document.activeElement) {
+    async openCreate(wantedStatusId?: string | null, opener: Element | null = document.activeElement) {
       if (!(await makeRoom())) return false;
       const statusId = findStatusForNewTask(snapshot, wantedStatusId);
       if (statusId === null) {
@@ -165,6 +167,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     },
 
     isOpen: (): boolean => session !== null,
+    /** False when it stays open: for the sake of unsaved changes, or of a save that is under way. */
     requestClose,
 
     /** True when the key was meant for the panel. */

@@ -57,7 +57,7 @@ export function turnIntoNewTask(draft: TaskDraft, snapshot: TaskSnapshot): { dra
 }
 
 /** The wanted status when tasks can be created there, else the default one. */
-export function findStatusForNewTask(snapshot: TaskSnapshot, wantedId: string | null): string | null {
+export function findStatusForNewTask(snapshot: TaskSnapshot, wantedId: string | null | undefined): string | null {
   const find = (wanted: string | null | undefined) => snapshot.statuses.find(({ id }) => id === wanted);
   const wanted = find(wantedId);
   if (wanted && wanted.enabled !== false && wanted.terminalType !== "trash") return wanted.id;

@@ -9,15 +9,7 @@ import { DATES } from "./choices.ts";
 import type { TaskDraft } from "./draft.ts";
 import { formatDateOnly } from "./task-facts.ts";
 import { listTexts } from "./text-fields.ts";
-import type { Editing, Section } from "./view.ts";
-
-interface Part {
-  caption: string;
-  text: string;
-}
-
-/** Each part of a task that can hold one text only, by its name. */
-export type Parts = ReadonlyMap<string, Part>;
+import type { Editing, Part, Parts, Section } from "./view.ts";
 
 export function listParts(draft: TaskDraft): Parts {
   const attachments = draft.attachments.filter(({ id }) => id !== undefined);

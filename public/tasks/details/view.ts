@@ -1,7 +1,14 @@
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskDraft } from "./draft.ts";
-import type { Parts } from "./saved-elsewhere.ts";
+
+export interface Part {
+  caption: string;
+  text: string;
+}
+
+/** Each part of a task that can hold one text only, by its name. */
+export type Parts = ReadonlyMap<string, Part>;
 
 /** What is typed into an open panel, and what it started from. */
 export interface Editing {
@@ -9,6 +16,7 @@ export interface Editing {
   task: TaskRecord | null;
   draft: TaskDraft;
   baseline: TaskDraft;
+  /** What the user has seen of the stored task. */
   seen: Parts;
   /** What is wrong with the draft, or has happened to its task. */
   message: string;
