@@ -32,6 +32,7 @@ export function watchCardDrags(root: HTMLElement, { store, moveTask }: CardDragO
       begin() {
         if (store.getState().mutation.pending) return null; // whose end draws the board anew
         const picture = createPicture(card, grip);
+        // No style may hang on these two that reaches the cards: all of them would be styled anew.
         root.classList.add("tasks-dnd-active");
         document.body.classList.add("tasks-task-dnd-active");
         drop.begin();
