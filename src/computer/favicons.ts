@@ -16,11 +16,9 @@ interface FaviconEntry {
   source: FaviconSource;
 }
 
-export interface CachedFavicon {
-  host: string;
+interface CachedFavicon {
   filePath: string;
   contentType: string;
-  cached: boolean;
 }
 
 const cache = createIconCache<FaviconEntry>(CACHE_DIR);
@@ -67,7 +65,7 @@ async function getCachedFavicon(value: unknown, { forceRefresh = false } = {}): 
     const isUsable = isImageType(contentType) && fs.existsSync(filePath);
     // The entry may be older than the check of what is stored, or come with a folder from elsewhere.
     if (isUsable && isSafeToDraw(fs.readFileSync(filePath), contentType)) {
-      return { host, filePath, contentType, cached: true };
+      return { filePath, contentType };
     }
     cache.replace(host, null);
   }
@@ -107,7 +105,7 @@ async function storeFavicon(host: string, url: URL): Promise<CachedFavicon | nul
   fs.writeFileSync(filePath, icon.image);
   const { contentType, source } = icon;
   cache.replace(host, { file, contentType, updatedAt: new Date().toISOString(), source });
-  return { host, filePath, contentType, cached: false };
+  return { filePath, contentType };
 }
 
 function getCachedFileName(host: string, contentType: string): string {
