@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import os from "node:os";
 import { Router } from "express";
 import { errorMessage } from "../../model/coded-error.ts";
 import type { LinkType } from "../../model/dashboard.ts";
@@ -60,11 +61,15 @@ async function openTarget(value: string): Promise<void> {
   }
 }
 
-/** The command interpreter gets the text as the user wrote it, quotes and all: running it is what the link is for. */
+/**
+ * The command interpreter gets the text as the user wrote it, quotes and all: running it is what the link is for. It
+ * begins where a terminal does, not in the folder of this program.
+ */
 async function runCommand(command: string): Promise<void> {
   try {
     const options = {
       shell: true,
+      cwd: os.homedir(),
       stdio: "ignore",
       windowsHide: true,
       detached: process.platform !== "win32",

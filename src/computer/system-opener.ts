@@ -6,7 +6,8 @@ export type LocalTargetType = "local_file" | "local_folder";
 
 /**
  * The script is the same for every target: the target travels in the environment, so no character of it is ever read as
- * part of a command. The host ends once the opened program has started and its window was asked to the front.
+ * part of a command. A program starts in its own folder, where scripts look for what belongs to them. The host ends once
+ * it has started and its window was asked to the front.
  */
 const WINDOWS_SCRIPT = `
 $ErrorActionPreference = 'Stop'
@@ -21,6 +22,7 @@ if ($env:TAMSEL_ATTACHMENT_TYPE -eq 'local_folder') {
 } else {
   $start.FileName = $target
   $start.Verb = 'Open'
+  if ([System.IO.File]::Exists($target)) { $start.WorkingDirectory = [System.IO.Path]::GetDirectoryName($target) }
 }
 $process = [System.Diagnostics.Process]::Start($start)
 Start-Sleep -Milliseconds 250

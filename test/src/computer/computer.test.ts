@@ -90,7 +90,7 @@ test("a command runs as in the user's own terminal, whatever started the program
 }, async (context) => {
   const tool = path.join(folder, "My tools", "tool");
   fs.mkdirSync(path.dirname(tool));
-  fs.writeFileSync(tool, 'env > "$0.env"', { mode: 0o755 });
+  fs.writeFileSync(tool, '(env; echo "in $(pwd)") > "$0.env"', { mode: 0o755 });
   storeLinks({ type: "command", value: `"${tool}"` });
   const own = process.env;
   context.after(() => {
@@ -110,6 +110,7 @@ test("a command runs as in the user's own terminal, whatever started the program
   assert.match(environment, /^PATH=\/usr\/bin:\/bin$/m);
   assert.match(environment, /^HOME=\/me$/m);
   assert.match(environment, /^NPM_CONFIG_REGISTRY=own$/m);
+  assert.ok(environment.endsWith(`\nin ${fs.realpathSync(os.homedir())}\n`));
   assert.doesNotMatch(environment, /^(?:npm_|NODE|PSModulePath)/m);
 });
 
