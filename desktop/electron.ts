@@ -16,12 +16,10 @@ import type {
   DesktopWindow,
   MenuItem,
   Tray,
+  TrayOptions,
   WindowEvents,
   WindowOptions,
 } from "./runtime.ts";
-
-const LOGIN_ITEM = { path: process.execPath, args: ["--autostart"] };
-const TRAY_ICON_SIZE = { width: 24, height: 24 };
 
 /** The user wants the downloaded update, once every window has closed. */
 let isInstalling = false;
@@ -33,7 +31,7 @@ export function createElectronRuntime(): DesktopRuntime {
     platform: process.platform,
     version: app.getVersion(),
     applicationFolder: app.getAppPath(),
-    resourcesFolder: app.isPackaged ? process.resourcesPath : app.getAppPath(),
+    resourcesFolder: process.resourcesPath,
     applicationDataFolder: app.getPath("appData"),
     autoUpdater: createAutoUpdater(),
 
@@ -69,7 +67,6 @@ export function createElectronRuntime(): DesktopRuntime {
     async showMessage({ checkbox, ...box }) {
       const answer = await dialog.showMessageBox({
         ...box,
-        defaultId: 0,
         noLink: true,
         ...(checkbox && { checkboxLabel: checkbox.label, checkboxChecked: checkbox.checked }),
       });
@@ -84,13 +81,13 @@ export function createElectronRuntime(): DesktopRuntime {
       if (failure) throw new Error(failure);
     },
 
-    opensAtLogin() {
-      const item = app.getLoginItemSettings(LOGIN_ITEM);
+    opensAtLogin(programArguments) {
+      const item = app.getLoginItemSettings({ path: process.execPath, args: programArguments });
       // The second one is false when the user has disabled the item in the system's own settings.
       return item.openAtLogin && item.executableWillLaunchAtLogin;
     },
-    setOpensAtLogin(open) {
-      app.setLoginItemSettings({ ...LOGIN_ITEM, openAtLogin: open, enabled: open });
+    setOpensAtLogin(programArguments, open) {
+      app.setLoginItemSettings({ path: process.execPath, args: programArguments, openAtLogin: open, enabled: open });
     },
   };
 }
@@ -159,8 +156,9 @@ function mayLeave(window: BrowserWindow): boolean {
   return answer === 0;
 }
 
-function createTray(icon: string, doubleClicked: () => void): Tray {
-  const tray = new SystemTray(nativeImage.createFromPath(icon).resize(TRAY_ICON_SIZE));
+function createTray({ icon, size, tooltip, doubleClicked }: TrayOptions): Tray {
+  const tray = new SystemTray(nativeImage.createFromPath(icon).resize({ width: size, height: size }));
+  tray.setToolTip(tooltip);
   tray.on("double-click", doubleClicked);
   return {
     setMenu(items) {

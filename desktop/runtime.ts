@@ -4,9 +4,9 @@ export interface DesktopRuntime {
   readonly isPackaged: boolean;
   readonly platform: NodeJS.Platform;
   readonly version: string;
-  /** Holds "build" and, when not installed, "data". */
+  /** Holds "build" and, when not installed, "legal" and "data". */
   readonly applicationFolder: string;
-  /** Holds "legal". */
+  /** Holds "legal" in an installed build. */
   readonly resourcesFolder: string;
   /** The system's folder for the data of this user's applications. */
   readonly applicationDataFolder: string;
@@ -27,13 +27,13 @@ export interface DesktopRuntime {
   removeApplicationMenu(): void;
   showMessage(box: MessageBox): Promise<MessageAnswer>;
   createWindow(options: WindowOptions, events: WindowEvents): DesktopWindow;
-  createTray(icon: string, doubleClicked: () => void): Tray;
+  createTray(options: TrayOptions): Tray;
 
   openInBrowser(address: string): Promise<void>;
   openFile(file: string): Promise<void>;
 
-  opensAtLogin(): boolean;
-  setOpensAtLogin(open: boolean): void;
+  opensAtLogin(programArguments: string[]): boolean;
+  setOpensAtLogin(programArguments: string[], open: boolean): void;
 }
 
 export interface ApplicationEvents {
@@ -51,8 +51,8 @@ export interface MessageBox {
   title: string;
   message: string;
   detail: string;
-  /** The first one takes Enter. */
   buttons: string[];
+  defaultId: number;
   /** The answer when the box is closed without one. */
   cancelId: number;
   checkbox?: { label: string; checked: boolean };
@@ -91,6 +91,14 @@ export interface DesktopWindow {
   bringUp(): void;
   /** Closes it without asking `closing`. */
   close(): void;
+}
+
+export interface TrayOptions {
+  icon: string;
+  /** Width and height in pixels. */
+  size: number;
+  tooltip: string;
+  doubleClicked(): void;
 }
 
 export interface Tray {

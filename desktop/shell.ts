@@ -6,11 +6,12 @@ import { DATA_FOLDER_ENV, getDataFolder } from "../src/storage/data-folder.ts";
 import { lockFolder } from "../src/storage/folder-lock.ts";
 import { DEVELOPMENT_FOLDER } from "./application-data.ts";
 import type { DesktopRuntime, DesktopWindow, Tray } from "./runtime.ts";
-import { type DesktopSettings, DesktopSettingsStore } from "./settings.ts";
+import { type CloseAction, type DesktopSettings, DesktopSettingsStore, type LaunchMode } from "./settings.ts";
 import { trayMenu, trayTooltip } from "./tray-menu.ts";
-import { createUpdateController } from "./updates.ts";
+import { createUpdateController, type UpdateController, type UpdateState } from "./updates.ts";
 
 const APP_NAME = "Tamsel Quillet";
+const AUTO_START_ARGUMENT = "--autostart";
 
 export interface ShellOptions {
   runtime: DesktopRuntime;
@@ -33,18 +34,10 @@ export async function startShell({
   let localUrl: string | null = null;
   let mainWindow: DesktopWindow | null = null;
   let tray: Tray | null = null;
+  let updates: UpdateController | null = null;
   let settingsStore: DesktopSettingsStore;
   let settings: DesktopSettings;
   let isQuitting = false;
-  const updates = createUpdateController({
-    autoUpdater: runtime.autoUpdater,
-    dialog: runtime,
-    currentVersion: runtime.version,
-    // A build without an address for updates has nowhere to ask.
-    isPackaged: runtime.isPackaged && buildSettings.updateFeedUrl !== "",
-    platform: runtime.platform,
-    onStateChange: rebuildTrayMenu,
-  });
 
   runtime.identify(APP_NAME, buildSettings.appId);
   if (!runtime.isPackaged) runtime.setUserDataFolder(path.join(runtime.applicationDataFolder, DEVELOPMENT_FOLDER));
@@ -62,7 +55,7 @@ export async function startShell({
       isQuitting = true;
     },
     quitting() {
-      updates.stop();
+      updates?.stop();
       if (server?.listening) server.close();
     },
   });
@@ -80,7 +73,7 @@ export async function startShell({
       }
       await completeFirstRun();
       createTray();
-      updates.start();
+      startAutoUpdates();
       await openQuillet();
     } catch (error) {
       console.error(error);
@@ -91,6 +84,7 @@ export async function startShell({
         message: "Не удалось запустить локальное приложение.",
         detail: errorMessage(error) || "Неизвестная ошибка запуска.",
         buttons: ["OK"],
+        defaultId: 0,
         cancelId: 0,
       });
       runtime.quit();
@@ -132,6 +126,7 @@ export async function startShell({
       message: `С этими данными уже работает другая копия программы. ${outcome}.`,
       detail: dataFolder,
       buttons: ["OK"],
+      defaultId: 0,
       cancelId: 0,
     });
     return false;
@@ -145,6 +140,7 @@ export async function startShell({
       message: "Как открывать Tamsel Quillet?",
       detail: "Выбор можно изменить позже через значок Tamsel Quillet рядом с часами.",
       buttons: ["В отдельном приложении", "В браузере"],
+      defaultId: 0,
       cancelId: 0,
       ...(onInstalledWindows && { checkbox: { label: "Запускать вместе с Windows", checked: false } }),
     });
@@ -219,39 +215,59 @@ export async function startShell({
   }
 
   function createTray(): void {
-    tray = runtime.createTray(icon, reopen);
+    tray = runtime.createTray({ icon, size: 24, tooltip: APP_NAME, doubleClicked: reopen });
     rebuildTrayMenu();
   }
 
   function rebuildTrayMenu(): void {
     if (!tray) return;
-    tray.setTooltip(trayTooltip(APP_NAME, updates.getState()));
+    const update: UpdateState = updates?.getState() ?? {
+      status: "unsupported",
+      availableVersion: null,
+      progress: null,
+    };
+    tray.setTooltip(trayTooltip(APP_NAME, update));
     tray.setMenu(
       trayMenu({
         settings,
         version: runtime.version,
-        updates,
+        update,
+        updatesSupported: updates?.isSupported() ?? false,
         openAtLogin: getOpenAtLogin(),
         canOpenAtLogin: onInstalledWindows,
         open: reopen,
-        changeLaunchMode(launchMode) {
-          if (storeChoice({ launchMode })) reopen();
-        },
-        changeCloseAction: (closeAction) => void storeChoice({ closeAction }),
+        changeLaunchMode,
+        changeCloseAction,
         changeOpenAtLogin(open) {
           setOpenAtLogin(open);
           rebuildTrayMenu();
         },
+        checkForUpdates: () => void updates?.checkForUpdates({ manual: true }),
+        downloadUpdate: () => void updates?.downloadAvailable(),
+        installUpdate: () => void updates?.installDownloaded(),
         licenceUrl: buildSettings.licenceUrl,
         privacyUrl: buildSettings.privacyUrl,
         openDocument: openExternalUrl,
         openNotices() {
-          const notices = path.join(runtime.resourcesFolder, "legal", "THIRD_PARTY_NOTICES.txt");
-          runtime.openFile(notices).catch((error) => console.error(error));
+          const folder = runtime.isPackaged ? runtime.resourcesFolder : runtime.applicationFolder;
+          runtime
+            .openFile(path.join(folder, "legal", "THIRD_PARTY_NOTICES.txt"))
+            .catch((error) => console.error(error));
         },
-        quit: runtime.quit,
+        quit() {
+          isQuitting = true;
+          runtime.quit();
+        },
       }),
     );
+  }
+
+  function changeLaunchMode(launchMode: LaunchMode): void {
+    if (storeChoice({ launchMode })) reopen();
+  }
+
+  function changeCloseAction(closeAction: CloseAction): void {
+    storeChoice({ closeAction });
   }
 
   /** A choice that can't be stored is not taken, and the menu goes back to what holds. */
@@ -267,11 +283,28 @@ export async function startShell({
     }
   }
 
+  function startAutoUpdates(): void {
+    updates = createUpdateController({
+      autoUpdater: runtime.autoUpdater,
+      dialog: runtime,
+      currentVersion: runtime.version,
+      // A build without an address for updates has nowhere to ask.
+      isPackaged: runtime.isPackaged && buildSettings.updateFeedUrl !== "",
+      platform: runtime.platform,
+      onStateChange: rebuildTrayMenu,
+      beforeInstall() {
+        isQuitting = true;
+      },
+    });
+    updates.start();
+    rebuildTrayMenu();
+  }
+
   function getOpenAtLogin(): boolean {
-    return onInstalledWindows && runtime.opensAtLogin();
+    return onInstalledWindows && runtime.opensAtLogin([AUTO_START_ARGUMENT]);
   }
 
   function setOpenAtLogin(open: boolean): void {
-    if (onInstalledWindows) runtime.setOpensAtLogin(open);
+    if (onInstalledWindows) runtime.setOpensAtLogin([AUTO_START_ARGUMENT], open);
   }
 }

@@ -1,17 +1,21 @@
 import type { MenuItem } from "./runtime.ts";
 import type { CloseAction, DesktopSettings, LaunchMode } from "./settings.ts";
-import type { UpdateController, UpdateState } from "./updates.ts";
+import type { UpdateState } from "./updates.ts";
 
 export interface TrayMenuOptions {
   settings: DesktopSettings;
   version: string;
-  updates: Pick<UpdateController, "getState" | "checkForUpdates" | "downloadAvailable" | "installDownloaded">;
+  update: UpdateState;
+  updatesSupported: boolean;
   openAtLogin: boolean;
   canOpenAtLogin: boolean;
   open(): void;
   changeLaunchMode(mode: LaunchMode): void;
   changeCloseAction(action: CloseAction): void;
   changeOpenAtLogin(open: boolean): void;
+  checkForUpdates(): void;
+  downloadUpdate(): void;
+  installUpdate(): void;
   /** Empty where the build has none. */
   licenceUrl: string;
   privacyUrl: string;
@@ -62,7 +66,7 @@ export function trayMenu(options: TrayMenuOptions): MenuItem[] {
     },
     { kind: "separator" },
     { kind: "command", label: `Версия ${options.version}`, enabled: false },
-    updateItem(options.updates),
+    updateItem(options),
     webDocument("Лицензионное соглашение", options.licenceUrl),
     webDocument("Конфиденциальность", options.privacyUrl),
     { kind: "command", label: "Лицензии сторонних компонентов", click: options.openNotices },
@@ -75,8 +79,8 @@ export function trayTooltip(appName: string, { status, progress }: UpdateState):
   return status === "downloading" && progress !== null ? `${appName} — обновление ${progress}%` : appName;
 }
 
-function updateItem(updates: TrayMenuOptions["updates"]): MenuItem {
-  const { status, availableVersion, progress } = updates.getState();
+function updateItem(options: TrayMenuOptions): MenuItem {
+  const { status, availableVersion, progress } = options.update;
   const version = availableVersion ? ` ${availableVersion}` : "";
   switch (status) {
     case "checking":
@@ -86,19 +90,15 @@ function updateItem(updates: TrayMenuOptions["updates"]): MenuItem {
       return { kind: "command", label, enabled: false };
     }
     case "available":
-      return { kind: "command", label: `Скачать обновление${version}`, click: () => void updates.downloadAvailable() };
+      return { kind: "command", label: `Скачать обновление${version}`, click: options.downloadUpdate };
     case "downloaded":
-      return {
-        kind: "command",
-        label: `Установить обновление${version}`,
-        click: () => void updates.installDownloaded(),
-      };
+      return { kind: "command", label: `Установить обновление${version}`, click: options.installUpdate };
     default:
       return {
         kind: "command",
         label: "Проверить обновления",
-        enabled: status !== "unsupported",
-        click: () => void updates.checkForUpdates({ manual: true }),
+        enabled: options.updatesSupported,
+        click: options.checkForUpdates,
       };
   }
 }

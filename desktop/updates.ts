@@ -20,6 +20,8 @@ export interface UpdateControllerOptions {
   platform?: NodeJS.Platform;
   logger?: Pick<Console, "error">;
   onStateChange?: (state: UpdateState) => void;
+  /** Called just before the program quits to install. */
+  beforeInstall?: () => void;
   timers?: Timers;
 }
 
@@ -39,6 +41,7 @@ export function createUpdateController({
   platform = process.platform,
   logger = console,
   onStateChange = () => {},
+  beforeInstall = () => {},
   timers = backgroundTimers,
 }: UpdateControllerOptions) {
   const supported = isPackaged && platform === "win32";
@@ -50,10 +53,14 @@ export function createUpdateController({
   let downloadQuestionOpen = false;
   let installQuestionOpen = false;
 
-  return { checkForUpdates, downloadAvailable, getState, installDownloaded, start, stop };
+  return { checkForUpdates, downloadAvailable, getState, installDownloaded, isSupported, start, stop };
 
   function getState(): UpdateState {
     return { ...state };
+  }
+
+  function isSupported(): boolean {
+    return supported;
   }
 
   function start(): boolean {
@@ -101,6 +108,7 @@ export function createUpdateController({
 
   function installDownloaded(): boolean {
     if (!supported || state.status !== "downloaded") return false;
+    beforeInstall();
     autoUpdater.quitAndInstall();
     return true;
   }
@@ -183,7 +191,7 @@ export function createUpdateController({
 
   /** Whether the first button was chosen; closing the box is the last one. */
   async function ask(box: Pick<MessageBox, "title" | "message" | "detail" | "buttons"> & { type?: "error" }) {
-    const answer = await dialog.showMessage({ type: "info", cancelId: box.buttons.length - 1, ...box });
+    const answer = await dialog.showMessage({ type: "info", defaultId: 0, cancelId: box.buttons.length - 1, ...box });
     return answer.button === 0;
   }
 

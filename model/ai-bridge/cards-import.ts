@@ -273,7 +273,7 @@ export interface CardsImportBinding {
   tasksBindingRequired: boolean;
 }
 
-interface CardsImportInput extends AnswerFacts {
+export interface CardsImportInput extends AnswerFacts {
   proposalCardCount: number;
   proposalLinkCount: number;
 }

@@ -15,3 +15,10 @@ export const CONTRACTS: Readonly<Record<AiBridgeDomain, Readonly<ImportContract>
   tasks: Object.freeze({ domain: "tasks", name: "tamsel.tasks.import", version: 1 }),
   cards: Object.freeze({ domain: "cards", name: "tamsel.cards.import", version: 1 }),
 });
+
+/** The caller's own copy; null for anything that is no domain. */
+export function getContract(domain: AiBridgeDomain): ImportContract;
+export function getContract(domain: unknown): ImportContract | null;
+export function getContract(domain: unknown): ImportContract | null {
+  return domain === "tasks" || domain === "cards" ? { ...CONTRACTS[domain] } : null;
+}

@@ -13,7 +13,7 @@ export const UI_STATES = [
 ] as const;
 
 /** What the page offers the user after a failure. */
-interface AiBridgeErrorClassification {
+export interface AiBridgeErrorClassification {
   category:
     | "recovery"
     | "concurrency"

@@ -2,6 +2,7 @@
 
 import type { CardKind, ProjectStatus } from "../dashboard.ts";
 import type { DateField, Priority, ProjectColor, TaskDates, TerminalType } from "../tasks/state.ts";
+import type { ContextWarning } from "./context.ts";
 import type { TargetContract } from "./contracts.ts";
 
 /** The state of the data that something was made from. */
@@ -10,13 +11,6 @@ export interface ContextBinding {
   configChecksum: string;
   /** Covers both files. */
   sourceChecksum: string;
-}
-
-/** What was cleaned, cut or left out of the user's data, and where. */
-export interface ContextWarning {
-  code: string;
-  field: string;
-  message: string;
 }
 
 interface SafeContextFrame {
@@ -44,7 +38,7 @@ export interface TasksSafeContext extends SafeContextFrame {
   artifacts: TasksArtifacts;
 }
 
-interface WorkflowStatus {
+export interface WorkflowStatus {
   statusRef: string;
   label: string;
   order: number;

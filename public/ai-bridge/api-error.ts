@@ -1,7 +1,7 @@
 import { isPlainObject } from "../../model/json.ts";
 import { PageApiError, type PageApiErrorOptions, textOrNull } from "../ui/api-error.ts";
 
-interface AiBridgeApiErrorOptions extends PageApiErrorOptions {
+export interface AiBridgeApiErrorOptions extends PageApiErrorOptions {
   category?: unknown;
   uiState?: unknown;
   retryAction?: unknown;

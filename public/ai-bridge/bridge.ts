@@ -21,7 +21,7 @@ import { createOverview } from "./overview.ts";
 import { createAiBridgeApi } from "./requests.ts";
 import { createWorkspace } from "./workspace.ts";
 
-interface BridgeNeighbours
+export interface BridgeNeighbours
   extends Pick<
     FlowSurroundings,
     | "taskStore"

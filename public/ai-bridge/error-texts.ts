@@ -9,7 +9,7 @@ export type FlowError = Partial<
   >
 >;
 
-interface ErrorTexts {
+export interface ErrorTexts {
   /** The flow's own status, for a failure that has no state. */
   status?: string;
   /** For what the user can put right. */
@@ -22,7 +22,7 @@ interface ErrorTexts {
   nextStep?: string;
 }
 
-interface ErrorPresentation {
+export interface ErrorPresentation {
   kind: "blocked" | "warning" | "error";
   title: string;
   message: string;

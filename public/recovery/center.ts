@@ -26,7 +26,7 @@ import {
 } from "./state.ts";
 import { createRecoveryView } from "./view.ts";
 
-interface RecoveryNeighbours {
+export interface RecoveryNeighbours {
   api: RecoveryApi;
   runtime: Runtime;
   capabilities: Capabilities;

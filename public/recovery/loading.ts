@@ -14,7 +14,7 @@ import {
 } from "./state.ts";
 import type { RecoveryView } from "./view.ts";
 
-interface RefreshOptions {
+export interface RefreshOptions {
   preserveNotice?: boolean;
   /** Otherwise the user begins again at the state of the data. */
   preserveWizardStep?: boolean;

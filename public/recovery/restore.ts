@@ -19,7 +19,7 @@ import { type AppliedRestore, canApply, dropPreview, type RecoveryState } from "
 import { askToRestore } from "./steps/confirmation.ts";
 import type { RecoveryView } from "./view.ts";
 
-interface RestoreSurroundings {
+export interface RestoreSurroundings {
   state: RecoveryState;
   view: RecoveryView;
   tours: RecoveryTours;

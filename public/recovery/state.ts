@@ -23,7 +23,7 @@ export type GateReport = Pick<
 >;
 
 /** A copy that failed its checks is explained without asking the server. */
-interface LocalInvalidPreview {
+export interface LocalInvalidPreview {
   localInvalid: true;
   source: RecoverySourceDescriptor;
   currentState: RecoveryCurrentState | null;

@@ -12,7 +12,7 @@ import {
   type RecoveryState,
 } from "./state.ts";
 
-interface DataStateTexts {
+export interface DataStateTexts {
   tone: Tone;
   icon: string;
   title: string;
@@ -198,7 +198,7 @@ function hasDamage({ currentState: { config, tasks }, transactions }: RecoveryOv
   return isInvalid || transactions.invalid > 0 || transactions.pending > 0;
 }
 
-interface StatusBadge {
+export interface StatusBadge {
   text: string;
   tone: Tone;
   isWorking?: boolean;

@@ -10,7 +10,7 @@ import type { RuntimePanel } from "./panel.ts";
 const STARTUP_RETRY_DELAYS: readonly number[] = [300, 600, 1200, 2000, 3000];
 
 /** What the page knows of the server's mode. */
-interface RuntimeState {
+export interface RuntimeState {
   phase: "idle" | "checking" | "transitioning" | "ready" | "error";
   mode: GateMode;
   primaryState: string;
@@ -48,7 +48,7 @@ export interface RuntimeCallbacks {
 
 export type Runtime = ReturnType<typeof createRuntime>;
 
-interface RuntimeSurroundings {
+export interface RuntimeSurroundings {
   capabilities: Capabilities;
   getHealth(): Promise<HealthReport>;
   /** Shows a panel in place of the screens; null takes it away. */

@@ -4,12 +4,13 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { stableClone } from "../../model/json.ts";
 import { isOpenFor, recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { type ApplyWords, assertUnifiedApplyRequest, ImportApplyError } from "./apply-request.ts";
-import { runExclusive } from "./apply-slot.ts";
+import { defaultAiBridgeApplyCoordinator } from "./apply-slot.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
 import type { PreviewPayload } from "./import-previews.ts";
 import type { ClosedTokenState, TokenEntry, TokenRegistry } from "./token-registry.ts";
 
 /** What differs between applying tasks and applying cards. */
-interface ImportToApply<Payload extends PreviewPayload, Result> extends ApplyWords {
+export interface ImportToApply<Payload extends PreviewPayload, Result> extends ApplyWords {
   operation: "task_import" | "cards_import";
   previews: TokenRegistry<Payload>;
   /** Words a refusal of the previews anew. */
@@ -44,7 +45,8 @@ export interface FailedApply {
 }
 
 export interface ApplyOptions {
-  recoveryGate?: RecoveryGate;
+  recoveryGate?: AiBridgeGate & Pick<RecoveryGate, "enterRecovery" | "getSnapshot">;
+  applyCoordinator?: typeof defaultAiBridgeApplyCoordinator;
 }
 
 /**
@@ -53,7 +55,7 @@ export interface ApplyOptions {
  */
 export function createImportApply<Payload extends PreviewPayload, Result>(
   kind: ImportToApply<Payload, Result>,
-  { recoveryGate: gate = processGate }: ApplyOptions = {},
+  { recoveryGate: gate = processGate, applyCoordinator = defaultAiBridgeApplyCoordinator }: ApplyOptions = {},
 ) {
   const { operation, previews, translateRefusal = (error) => error } = kind;
   const gateName = `ai_bridge_${operation}_apply`;
@@ -93,9 +95,9 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
   }
 
   async function applyPreview(body: unknown): Promise<Result> {
-    gate.assertAiBridgeAllowed(gateName, "aiBridgeImport");
+    assertAiBridgeAllowed(gate, gateName, "aiBridgeImport");
     const request = assertUnifiedApplyRequest(body, kind);
-    return runExclusive(operation, async () => {
+    return applyCoordinator.runExclusive(operation, async () => {
       let entry: TokenEntry<Payload>;
       try {
         entry = reserve(request);
@@ -104,7 +106,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
       }
       const phases = new Set<string>();
       const steps: ApplySteps = {
-        assertAllowed: (point) => gate.assertAiBridgeAllowed(`${gateName}_${point}`, "aiBridgeImport"),
+        assertAllowed: (point) => assertAiBridgeAllowed(gate, `${gateName}_${point}`, "aiBridgeImport"),
         onPhase: (phase) => phases.add(phase),
       };
       try {

@@ -1,5 +1,6 @@
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS, AI_BRIDGE_IMPORT_LIMITS } from "../../model/ai-bridge/limits.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
+import { recoveryGate as processGate } from "../gate/gate.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
 import { createTokenRegistry, type TokenRegistry, type TokenRegistryLimits } from "./token-registry.ts";
 
 /** What a token of an import preview stands for: an apply works from this alone, never from what the page sends back. */
@@ -8,7 +9,7 @@ export interface PreviewPayload {
 }
 
 export interface ImportPreviewsOptions {
-  recoveryGate?: RecoveryGate;
+  recoveryGate?: AiBridgeGate;
   limits?: TokenRegistryLimits;
   now?: () => Date;
 }
@@ -24,7 +25,7 @@ export function createImportPreviews<Payload extends PreviewPayload>(
     codePrefix,
     operationPrefix,
     now,
-    assertAllowed: (step) => recoveryGate.assertAiBridgeAllowed(`${gateName}_${step}`, "aiBridgeImport"),
+    assertAllowed: (step) => assertAiBridgeAllowed(recoveryGate, `${gateName}_${step}`, "aiBridgeImport"),
     refusals: {
       full: ["REGISTRY_FULL", full, 503],
       tooLarge: ["ENTRY_TOO_LARGE", `${name} entry превышает допустимый размер.`, 413],

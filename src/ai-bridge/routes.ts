@@ -5,7 +5,7 @@ import { createSafeErrorLog, sanitizePublicError } from "../storage/public-error
 import { defaultAiBridgeCardsImportApplyService } from "./cards-import/apply.ts";
 import { defaultAiBridgeCardsImportService } from "./cards-import/service.ts";
 import { defaultAiBridgeContextService } from "./context/service.ts";
-import { getOverview } from "./overview.ts";
+import { defaultAiBridgeFoundationService } from "./overview.ts";
 import { defaultAiBridgePromptService } from "./prompts/service.ts";
 import { defaultAiBridgeTaskImportApplyService } from "./tasks-import/apply.ts";
 import { defaultAiBridgeTaskImportService } from "./tasks-import/preview.ts";
@@ -16,7 +16,15 @@ const FAILURE = {
 };
 
 /** "/api/ai-bridge". Each service asks the gate, reads the request and compares it with the data itself. */
-export function createAiBridgeRouter({ readOverview = getOverview } = {}): Router {
+export function createAiBridgeRouter({
+  foundationService = defaultAiBridgeFoundationService,
+  contextService = defaultAiBridgeContextService,
+  promptService = defaultAiBridgePromptService,
+  taskImportService = defaultAiBridgeTaskImportService,
+  taskImportApplyService = defaultAiBridgeTaskImportApplyService,
+  cardsImportService = defaultAiBridgeCardsImportService,
+  cardsImportApplyService = defaultAiBridgeCardsImportApplyService,
+} = {}): Router {
   const router = Router();
 
   function route(method: "get" | "post", path: string, operation: (request: Request) => unknown): void {
@@ -33,16 +41,16 @@ export function createAiBridgeRouter({ readOverview = getOverview } = {}): Route
     });
   }
 
-  route("get", "/overview", () => readOverview());
-  route("get", "/context/catalog", ({ query }) => defaultAiBridgeContextService.createCatalog(query.domain));
-  route("post", "/context/preview", ({ body }) => defaultAiBridgeContextService.createPreview(body));
-  route("post", "/tasks/prompt", ({ body }) => defaultAiBridgePromptService.createTaskPrompt(body));
-  route("post", "/cards/prompt", ({ body }) => defaultAiBridgePromptService.createCardsPrompt(body));
-  route("post", "/tasks/import/preview", ({ body }) => defaultAiBridgeTaskImportService.createPreview(body));
-  route("post", "/tasks/import/apply", ({ body }) => defaultAiBridgeTaskImportApplyService.applyPreview(body));
-  route("post", "/cards/import/preview", ({ body }) => defaultAiBridgeCardsImportService.createPreview(body));
-  route("post", "/cards/import/preview/mapping", ({ body }) => defaultAiBridgeCardsImportService.updateMapping(body));
-  route("post", "/cards/import/apply", ({ body }) => defaultAiBridgeCardsImportApplyService.applyPreview(body));
+  route("get", "/overview", () => foundationService.getOverview());
+  route("get", "/context/catalog", ({ query }) => contextService.createCatalog(query.domain));
+  route("post", "/context/preview", ({ body }) => contextService.createPreview(body));
+  route("post", "/tasks/prompt", ({ body }) => promptService.createTaskPrompt(body));
+  route("post", "/cards/prompt", ({ body }) => promptService.createCardsPrompt(body));
+  route("post", "/tasks/import/preview", ({ body }) => taskImportService.createPreview(body));
+  route("post", "/tasks/import/apply", ({ body }) => taskImportApplyService.applyPreview(body));
+  route("post", "/cards/import/preview", ({ body }) => cardsImportService.createPreview(body));
+  route("post", "/cards/import/preview/mapping", ({ body }) => cardsImportService.updateMapping(body));
+  route("post", "/cards/import/apply", ({ body }) => cardsImportApplyService.applyPreview(body));
   return router;
 }
 

@@ -4,7 +4,7 @@ import { checksumText } from "../storage/atomic-json.ts";
 import { measureJson } from "./stable-json.ts";
 
 export type ClosedTokenState = "consumed" | "failed" | "uncertain" | "invalidated";
-type TokenState = "active" | "reserved" | ClosedTokenState;
+export type TokenState = "active" | "reserved" | ClosedTokenState;
 
 /** A copy of what is kept under a token. */
 export interface TokenEntry<Payload> {
@@ -18,7 +18,7 @@ export interface TokenEntry<Payload> {
   payload: Payload;
 }
 
-interface TokenRegistryOptions {
+export interface TokenRegistryOptions {
   limits: TokenRegistryLimits;
   /** Begins the code of every refusal. */
   codePrefix: string;

@@ -10,10 +10,12 @@ import { getUserEnvironment } from "./environment.ts";
 import { hasStarted, PATIENCE_MS } from "./has-started.ts";
 import { openWithSystem } from "./system-opener.ts";
 
+const OPENED = { status: "ok" } as const;
 const LOCAL_PATH = /^(?:[a-z]:\\|\\\\)/i;
 
-/** How each type of link opens on the computer, given its stored value. The page opens web addresses by itself. */
-const OPENERS: Readonly<Record<Exclude<LinkType, "url">, (value: string) => Promise<void>>> = {
+/** How each type of link opens on the computer, given its stored value; null where the page does it by itself. */
+const OPENERS: Readonly<Record<LinkType, ((value: string) => Promise<void>) | null>> = {
+  url: null,
   folder: openTarget,
   file: openTarget,
   command: (value) => (LOCAL_PATH.test(stripOuterQuotes(value)) ? openTarget(value) : runCommand(value)),
@@ -24,8 +26,7 @@ export const openRouter = Router();
 openRouter.post("/", async (request, response) => {
   const type = toText(request.body?.type).trim();
   const value = toText(request.body?.value).trim();
-  const open = ownMember(OPENERS, type);
-  if (!open) {
+  if (!ownMember(OPENERS, type)) {
     const error = "Этот тип ссылки нельзя открыть через локальный сервер.";
     response.status(400).json({ error, code: "UNSUPPORTED_OPEN_TYPE" });
     return;
@@ -35,8 +36,7 @@ openRouter.post("/", async (request, response) => {
     return;
   }
   try {
-    await open(findStoredValue(type, value));
-    response.json({ status: "ok" });
+    response.json(await openLocalLink(type, value));
   } catch (error) {
     console.error("Не удалось открыть ссылку:", error);
     const message = errorMessage(error) || "Не удалось открыть ссылку";
@@ -44,13 +44,18 @@ openRouter.post("/", async (request, response) => {
   }
 });
 
-/** Nothing opens but what the user has put into the dashboard, perhaps together with its quotes. */
-function findStoredValue(type: string, value: string): string {
+/** Opens a folder, file or command on the computer, but only one that the user has put into the dashboard. */
+export async function openLocalLink(type: string, value: string): Promise<typeof OPENED> {
+  const linkType = type.trim();
   const target = stripOuterQuotes(value);
-  if (target === "") throw new Error("Не передан type или value");
-  const link = findLinkInConfig(type, value) ?? findLinkInConfig(type, target);
+  if (linkType === "" || target === "") throw new Error("Не передан type или value");
+  // A value may be stored together with its quotes.
+  const link = findLinkInConfig(linkType, value.trim()) ?? findLinkInConfig(linkType, target);
   if (!link) throw new Error("Этой ссылки нет в config.json");
-  return link.value;
+  const open = ownMember(OPENERS, linkType);
+  if (!open) throw new Error("Неподдерживаемый тип ссылки");
+  await open(link.value);
+  return OPENED;
 }
 
 async function openTarget(value: string): Promise<void> {

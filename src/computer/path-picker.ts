@@ -44,7 +44,8 @@ dialogRouter.post("/select", async (request, response) => {
 });
 
 /** Shows the system's own chooser in front of all windows; null when the user cancels it. */
-function selectLocalPath(type: LocalPathType): Promise<string | null> {
+export function selectLocalPath(type: string): Promise<string | null> {
+  if (!isLocalPathType(type)) return Promise.reject(new Error("Неподдерживаемый тип выбора"));
   const script = Buffer.from(chooserScript(type), "utf16le").toString("base64");
   const args = ["-NoLogo", "-NoProfile", "-STA", "-ExecutionPolicy", "Bypass", "-EncodedCommand", script];
   const options = { encoding: "utf8", windowsHide: false, env: getUserEnvironment() } as const;

@@ -18,13 +18,13 @@ import {
   startingState,
 } from "./gate-states.ts";
 
-interface RecoveryOperation {
+export interface RecoveryOperation {
   id: string;
   type: string;
   startedAt: string;
 }
 
-interface RecoveryOperationOutcome {
+export interface RecoveryOperationOutcome {
   /** The verdict on the data after the restore. */
   authoritativeResult?: {
     ok: boolean;

@@ -4,12 +4,13 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createBaseAuthoritativeState } from "../gate/gate-states.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts";
 import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
-import { type QueueExpectation, verifyQueueStatus } from "./queue-check.ts";
+import { type QueueExpectation, type QueueVerdict, verifyQueueStatus } from "./queue-check.ts";
 import {
   type AuthoritativePair,
   joinPair,
@@ -18,10 +19,10 @@ import {
   verifyFilesystemAccess,
 } from "./stored-data.ts";
 
-interface AuthoritativeStateServiceOptions {
-  dataFolder: string;
-  dataWriteQueue: Pick<DataWriteQueue, "getStatus">;
-  reloadTaskStorage: () => TaskStorageStatus;
+export interface AuthoritativeStateServiceOptions {
+  dataFolder?: string;
+  dataWriteQueue?: Pick<DataWriteQueue, "getStatus">;
+  reloadTaskStorage?: () => TaskStorageStatus;
 }
 
 export interface RecoveredTransactions {
@@ -34,6 +35,9 @@ export interface RecoveredTransactions {
 export interface ValidationOptions {
   /** The verdicts that the caller has already. */
   authoritativeState?: AuthoritativeState;
+  /** False when the caller has just done it. */
+  verifyFilesystem?: boolean;
+  recoverTransactions?: boolean;
   /** Whether this start has made the file. */
   configBootstrapCreated?: boolean;
   tasksBootstrapCreated?: boolean;
@@ -85,18 +89,29 @@ const FAILED_CHECKS: {
 };
 
 export function createAuthoritativeStateService({
-  dataFolder,
+  dataFolder = DATA_FOLDER,
   dataWriteQueue,
   reloadTaskStorage,
-}: AuthoritativeStateServiceOptions) {
+}: AuthoritativeStateServiceOptions = {}) {
   const verifyFilesystem = () => verifyFilesystemAccess(dataFolder);
-  const verifyQueue = (expectation?: QueueExpectation) => verifyQueueStatus(dataWriteQueue, expectation);
 
   /** Finishes or undoes what a stopped program left half done, and clears its temporary files away. */
   function recoverTransactions(): RecoveredTransactions {
     const recoveryResults = recoverIncompleteTransactions({ dataFolder, validatePair: validateConfigTasksPairTexts });
     const removedTempFiles = cleanupStaleTransactionTempFiles({ dataFolder });
     return { status: "clear", recovered: recoveryResults.length, removedTempFiles, recoveryResults };
+  }
+
+  function verifyQueue(expectation?: QueueExpectation): QueueVerdict {
+    if (dataWriteQueue) return verifyQueueStatus(dataWriteQueue, expectation);
+    const message = "Shared data-write queue provider недоступен.";
+    throw new AuthoritativeStateError("WRITE_QUEUE_UNAVAILABLE", message, null, "queue");
+  }
+
+  function reloadTasks(): TaskStorageStatus {
+    if (reloadTaskStorage) return reloadTaskStorage();
+    const message = "Task Store reload provider недоступен.";
+    throw new AuthoritativeStateError("RECOVERY_RELOAD_UNAVAILABLE", message, null, "reload");
   }
 
   /** Takes one area after the other and stops at the first failure. */
@@ -119,8 +134,8 @@ export function createAuthoritativeStateService({
 
     const { checkedPair } = options;
     try {
-      if (areas.filesystem.status === "unchecked") areas.filesystem = check("filesystem", verifyFilesystem);
-      if (areas.transactions.status === "unchecked") areas.transactions = check("transactions", recoverTransactions);
+      if (options.verifyFilesystem !== false) areas.filesystem = check("filesystem", verifyFilesystem);
+      if (options.recoverTransactions) areas.transactions = check("transactions", recoverTransactions);
 
       const config = check("config", () => readValidatedConfig(dataFolder, checkedPair));
       const configCreated = options.configBootstrapCreated === true;
@@ -137,7 +152,7 @@ export function createAuthoritativeStateService({
       assertExpected(pair, options);
 
       const taskStorage = check("taskStore", () => {
-        const status = options.taskStorage ?? reloadTaskStorage();
+        const status = options.taskStorage ?? reloadTasks();
         assertTaskStoreReady(status, revision, options.taskStorage ? "task_store" : "reload");
         return status;
       });

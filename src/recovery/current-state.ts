@@ -29,7 +29,7 @@ export interface CurrentState {
 }
 
 /** The highest values that the tasks on the disk, even invalid ones, and the running program know of. */
-interface UsedCounters {
+export interface UsedCounters {
   revision: number | null;
   nextTaskNumber: number;
 }

@@ -21,7 +21,7 @@ const DEFAULT_DIAGNOSTIC_BUNDLE_LIMIT = 5;
 
 const MANIFEST_FILE_NAME = "diagnostic.json";
 
-interface DiagnosticFileEntry {
+export interface DiagnosticFileEntry {
   exists: boolean;
   /** Like the size, of the file's bytes: a damaged file need not be text. */
   checksum: string | null;
@@ -29,7 +29,7 @@ interface DiagnosticFileEntry {
   diagnosticCopy: string | null;
 }
 
-interface DiagnosticManifest {
+export interface DiagnosticManifest {
   diagnosticVersion: 1;
   id: string;
   createdAt: string;
@@ -41,7 +41,7 @@ interface DiagnosticManifest {
   files: Record<"config.json" | "tasks.json", DiagnosticFileEntry>;
 }
 
-interface DiagnosticBundleEntry {
+export interface DiagnosticBundleEntry {
   directoryPath: string;
   /** Null when it can't be read or has no date. */
   diagnostic: DiagnosticManifest | null;
@@ -49,7 +49,7 @@ interface DiagnosticBundleEntry {
   createdAtMs: number;
 }
 
-interface CreateDiagnosticBundleOptions {
+export interface CreateDiagnosticBundleOptions {
   dataFolder: string;
   now?: () => Date;
   sourceId?: string | null;

@@ -17,7 +17,7 @@ export class AuthoritativeStateError extends CodedError {
 }
 
 /** The state in which the gate holds the program, and the one issue that it tells the user. */
-interface FailureClass {
+export interface FailureClass {
   primaryState: GateState;
   blockingIssues: [BlockingIssue];
 }

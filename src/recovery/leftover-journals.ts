@@ -4,7 +4,9 @@ import path from "node:path";
 import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryTransactionSummary } from "../../model/recovery.ts";
 import { checksumText } from "../storage/atomic-json.ts";
-import { isSettled, listTransactionFolders } from "../storage/leftover-transaction.ts";
+import { disk } from "../storage/disk.ts";
+import { isUnprepared } from "../storage/leftover-transaction.ts";
+import { getTransactionsFolder } from "../storage/paths.ts";
 import { JOURNAL_FILE_NAME } from "../storage/transaction-journal.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";
 import { readStoredJson } from "./stored-json.ts";
@@ -12,20 +14,28 @@ import { readStoredJson } from "./stored-json.ts";
 /** The newest first. */
 export function inspectTransactions(dataFolder: string): RecoveryTransactionSummary[] {
   const createdAtMs = ({ createdAt }: RecoveryTransactionSummary) => Date.parse(createdAt ?? "") || 0;
-  return listTransactionFolders(dataFolder)
+  return listFolders(dataFolder)
     .map(inspectTransaction)
     .sort((a, b) => createdAtMs(b) - createdAtMs(a));
 }
 
 /** Those that only the next start can settle: until then the data must not be replaced. */
 export function findUnresolvedTransactions(dataFolder: string): RecoveryTransactionSummary[] {
-  const unsettled = listTransactionFolders(dataFolder).filter((folder) => !isSettled(folder));
-  return unsettled.map(inspectTransaction);
+  return listFolders(dataFolder)
+    .filter((folder) => !isUnprepared(disk.list(folder)))
+    .map(inspectTransaction)
+    .filter(({ status, phase }) => status !== "completed" && phase !== "rolled_back");
 }
 
 /** What a refusal tells of a journal. */
 export function nameTransaction({ transactionId, status, phase, type }: RecoveryTransactionSummary) {
   return { transactionId, status, phase, type };
+}
+
+function listFolders(dataFolder: string): string[] {
+  const parent = getTransactionsFolder(dataFolder);
+  const entries = disk.stat(parent) ? disk.list(parent) : [];
+  return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
 }
 
 function inspectTransaction(folder: string): RecoveryTransactionSummary {

@@ -7,13 +7,13 @@ import { type CurrentState, inspectCurrentState } from "./current-state.ts";
 import type { CopiedDocuments, EarlierCopy } from "./earlier-copy.ts";
 import { createConfigDelta, createTasksDelta } from "./preview-changes.ts";
 import { RecoveryError } from "./recovery-error.ts";
-import type { RecoveryParts } from "./recovery-parts.ts";
 import {
   createLegacyMigrationPreview,
   createRebasedTargetPair,
   type LegacyMigrationPreview,
   type RecoveryTargetPair,
 } from "./restore-target.ts";
+import type { RecoveryParts } from "./service.ts";
 import { summarizeConfig, summarizeTasks } from "./summaries.ts";
 
 /** A restore as far as it can be told beforehand. */

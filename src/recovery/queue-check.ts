@@ -8,7 +8,7 @@ export interface QueueExpectation {
   operationId?: string | null;
 }
 
-type QueueVerdict = { status: "ready" } & WriteQueueFacts;
+export type QueueVerdict = { status: "ready" } & WriteQueueFacts;
 
 /** Raises unless the queue is in the expected state. */
 export function verifyQueueStatus(

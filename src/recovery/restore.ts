@@ -19,10 +19,10 @@ import type { CopiedDocuments } from "./earlier-copy.ts";
 import { classifyFailure } from "./failed-check.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { createStalePreviewError, RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
-import type { RecoveryParts } from "./recovery-parts.ts";
 import { replaceCurrentPair } from "./replace-pair.ts";
 import { assertAsPreviewed, assertNothingUnresolved, assertSameGate, readApplyRequest } from "./restore-checks.ts";
 import { createLegacyMigrationPreview, createRebasedTargetPair, type RecoveryTargetPair } from "./restore-target.ts";
+import type { RecoveryParts } from "./service.ts";
 
 const OPERATION_TYPE = "unified_restore";
 
@@ -108,6 +108,7 @@ async function writeRestore(
   const { protection, transactionId } = replaceCurrentPair({ dataFolder, source, current, target, preview });
   tokens.consume(previewToken);
   const verdict = storedData.validate({
+    recoverTransactions: true,
     queueProfile: "exclusive",
     operationId,
     expectedConfigChecksum: target.configChecksum,

@@ -2,16 +2,24 @@ import type { RecoveryApplyResult, RecoveryCatalog, RecoveryOverview, RecoveryPr
 import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
-import { defaultTasksStore } from "../tasks/store.ts";
+import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
 import { countSources, scanRecoverySources } from "./catalog.ts";
 import { inspectCurrentState } from "./current-state.ts";
 import { inspectTransactions } from "./leftover-journals.ts";
 import { previewRestore } from "./preview.ts";
-import { createRecoveryPreviewTokenService } from "./preview-tokens.ts";
-import type { RecoveryParts } from "./recovery-parts.ts";
+import { createRecoveryPreviewTokenService, type RecoveryPreviewTokenService } from "./preview-tokens.ts";
 import { applyRestore } from "./restore.ts";
 
-interface RecoveryServiceOptions extends Partial<Pick<RecoveryParts, "dataFolder" | "tasksStore" | "now">> {
+/** What the preview and the restore both work with. */
+export interface RecoveryParts {
+  dataFolder: string;
+  gate: RecoveryGate;
+  tasksStore: Pick<TasksStore, "getTasksStorageStatus" | "reloadTasksStorage">;
+  tokens: RecoveryPreviewTokenService;
+  now: () => Date;
+}
+
+export interface RecoveryServiceOptions extends Partial<Pick<RecoveryParts, "dataFolder" | "tasksStore" | "now">> {
   recoveryGate?: RecoveryGate;
 }
 

@@ -13,11 +13,11 @@ import { classifyFailure } from "./failed-check.ts";
 import { inspectConfigHistoryEvidence, inspectTaskHistoryEvidence } from "./history-evidence.ts";
 import { type BackupRetentionResult, runBackupRetentionMaintenance } from "./retention.ts";
 
-interface StartupOptions {
+export interface StartupOptions {
   dataFolder?: string;
   legacyConfigPath?: string;
   recoveryGate?: Pick<RecoveryGate, "beginStartup" | "enterNormal" | "enterRecovery">;
-  tasksStore?: TasksStore;
+  tasksStore?: Pick<TasksStore, "getCheckedPair" | "getTasksStorageStatus" | "initializeTasksStorage">;
 }
 
 export interface StartupResult {
@@ -40,8 +40,7 @@ export function createStartupService(options: StartupOptions = {}) {
   const isOwnFolder = path.resolve(dataFolder) === path.resolve(DATA_FOLDER);
   const legacyConfigPath = options.legacyConfigPath ?? (isOwnFolder ? LEGACY_CONFIG_PATH : undefined);
   const dataWriteQueue = getDataWriteQueue(dataFolder);
-  const { reloadTasksStorage: reloadTaskStorage } = tasksStore;
-  const storedData = createAuthoritativeStateService({ dataFolder, dataWriteQueue, reloadTaskStorage });
+  const storedData = createAuthoritativeStateService({ dataFolder, dataWriteQueue });
 
   function runStartup(): StartupResult {
     gate.beginStartup();
@@ -85,6 +84,7 @@ export function createStartupService(options: StartupOptions = {}) {
 
     const verdict = storedData.validate({
       authoritativeState: areas,
+      verifyFilesystem: false,
       taskStorage: storageStatus,
       checkedPair: tasksStore.getCheckedPair(),
       configBootstrapCreated: migrationResult.status === "initialized",

@@ -8,18 +8,18 @@ import { normalizeAndValidateTasksState, validateTasksState } from "../../model/
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { ensureFolder, parseJsonText, removeFileWithRetries } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
-import { getPaths } from "../storage/paths.ts";
+import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { readAgain } from "../storage/stored-text.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError } from "./failed-check.ts";
 
-interface CheckedConfig {
+export interface CheckedConfig {
   config: DashboardConfig;
   text: string;
   checksum: string;
 }
 
-interface CheckedTasks {
+export interface CheckedTasks {
   state: TaskState;
   text: string;
   checksum: string;
@@ -38,7 +38,7 @@ export interface AuthoritativePair {
 const PROBE_PREFIX = ".authoritative-probe-";
 
 /** Proves that the folder can be listed and written; creates it when it is missing. */
-export function verifyFilesystemAccess(dataFolder: string): { status: "ready" } {
+export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "ready" } {
   const stat = disk.stat(dataFolder);
   if (stat && !stat.isFolder) {
     const message = "Data path не является директорией.";
@@ -58,7 +58,7 @@ export function verifyFilesystemAccess(dataFolder: string): { status: "ready" } 
   return { status: "ready" };
 }
 
-export function readValidatedConfig(dataFolder: string, checked?: StoredPair | null): CheckedConfig {
+export function readValidatedConfig(dataFolder = DATA_FOLDER, checked?: StoredPair | null): CheckedConfig {
   const stored = readAgain(getPaths(dataFolder).configPath, checked?.configText);
   if (!stored) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
   const { text, checksum } = stored;
@@ -71,7 +71,7 @@ export function readValidatedConfig(dataFolder: string, checked?: StoredPair | n
 }
 
 /** By its own rules alone, not yet against the configuration. */
-export function readStructurallyValidatedTasks(dataFolder: string, checked?: StoredPair | null): CheckedTasks {
+export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER, checked?: StoredPair | null): CheckedTasks {
   const stored = readAgain(getPaths(dataFolder).tasksPath, checked?.tasksText);
   if (!stored) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
   const { text, checksum } = stored;

@@ -15,7 +15,7 @@ export interface RetryOptions {
   delayMs?: number;
 }
 
-interface AtomicWriteOptions extends RetryOptions {
+export interface AtomicWriteOptions extends RetryOptions {
   /** Names the temporary file, so that a later write of the same name clears a leftover away. */
   transactionId?: string;
   /**
@@ -25,7 +25,7 @@ interface AtomicWriteOptions extends RetryOptions {
   lasting?: boolean;
 }
 
-interface JsonFile {
+export interface JsonFile {
   text: string;
   value: unknown;
 }

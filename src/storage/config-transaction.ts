@@ -27,7 +27,7 @@ export interface ConfigTransactionOptions {
   onPhase?: (phase: ConfigPhase, context: ConfigTransactionContext) => void;
 }
 
-interface ConfigTransactionContext {
+export interface ConfigTransactionContext {
   dataFolder: string;
   targetPath: string;
   transactionFolder: string;

@@ -11,7 +11,7 @@ import { ensureFolder } from "./atomic-json.ts";
 type FolderUse = "data" | "settings";
 
 /** The program that works in a folder. */
-interface FolderHolder {
+export interface FolderHolder {
   /** What it says to a second one; null when it is stopped or hangs. */
   answer: string | null;
 }

@@ -13,6 +13,7 @@ import {
   CONFIG_TRANSACTION_VERSION,
   COORDINATED_PHASES,
   COORDINATED_TRANSACTION_VERSION,
+  type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
   removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
@@ -28,40 +29,42 @@ export const TRANSACTION_RECOVERY_CODE = "CARD_ID_MIGRATION_RECOVERY_REQUIRED";
 /** What a preparation that never finished can leave: no target was touched yet. */
 const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
 
-/** A file that a transaction changes, as a start finds it. */
-export interface TransactionTarget {
-  file: string;
-  copies: TransactionCopies;
-  /** Judged against the two copies; "unknown" holds valid JSON that is neither. */
-  state: "missing" | "invalid" | "previous_and_next" | "next" | "previous" | "unknown";
-  checksum: string | null;
+/** A target file as a start finds it, judged against the copies that its journal names. */
+export type TransactionTargetState =
+  | { state: "missing"; text: null; checksum: null }
+  | { state: "invalid"; text: string; checksum: string }
+  | WholeTargetState;
+
+/** A target file that holds valid JSON, of whatever origin. */
+export interface WholeTargetState {
+  state: "previous_and_next" | "next" | "previous" | "unknown";
+  text: string;
+  checksum: string;
 }
 
 export function createTransactionRecoveryError(message: string, details: unknown, cause?: unknown): CodedError {
   return new CodedError(TRANSACTION_RECOVERY_CODE, message, details, 500, cause);
 }
 
-/** Every folder in "transactions". */
-export function listTransactionFolders(dataFolder: string): string[] {
-  const parent = getTransactionsFolder(dataFolder);
-  const entries = disk.stat(parent) ? disk.list(parent) : [];
-  return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
-}
-
 /**
- * The same in the order in which a start must settle them. An old journal that could not be removed can't judge files that
- * a later change has left half done: so it comes last.
+ * The names of the transaction folders, in the order in which a start must settle them. An old journal that could not be
+ * removed can't judge files that a later change has left half done: so it comes last.
  */
-export function sortLeftoverTransactions(dataFolder: string): string[] {
-  const folders = listTransactionFolders(dataFolder).sort();
-  const old = folders.filter((folder) => isOutOfDate(dataFolder, folder));
-  return [...folders.filter((folder) => !old.includes(folder)), ...old];
+export function listLeftoverTransactions(dataFolder: string): string[] {
+  const transactionsFolder = getTransactionsFolder(dataFolder);
+  const names = disk.list(transactionsFolder).flatMap(({ name, isFolder }) => (isFolder ? name : []));
+  const old = names.filter((name) => isOutOfDate(dataFolder, path.join(transactionsFolder, name)));
+  return [...names.filter((name) => !old.includes(name)).sort(), ...old.sort()];
 }
 
 function isOutOfDate(dataFolder: string, transactionFolder: string): boolean {
+  const { configPath, tasksPath } = getPaths(dataFolder);
   try {
     const journal = readTransactionJournal(transactionFolder);
-    return isOver(journal) || isEdited(journal, inspectTargets(dataFolder, journal));
+    if (isOver(journal)) return true;
+    if (journal.transactionVersion === 1) return classifyTargetState(configPath, journal.files).state === "unknown";
+    const { "config.json": config, "tasks.json": tasks } = journal.targets;
+    return isForeignPair(journal, classifyTargetState(configPath, config), classifyTargetState(tasksPath, tasks));
   } catch {
     // Its turn will tell what is wrong with it.
     return false;
@@ -73,11 +76,13 @@ function isOutOfDate(dataFolder: string, transactionFolder: string): boolean {
  * journal back beside the files of a later one.
  */
 export function removeSettledTransactions(dataFolder: string): void {
-  listTransactionFolders(dataFolder).filter(isSettled).forEach(removeTransactionFolder);
+  const transactionsFolder = getTransactionsFolder(dataFolder);
+  const entries = disk.stat(transactionsFolder) ? disk.list(transactionsFolder) : [];
+  const folders = entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(transactionsFolder, name));
+  folders.filter(isSettled).forEach(removeTransactionFolder);
 }
 
-/** Whether a start would find nothing to do there but to remove the folder. */
-export function isSettled(transactionFolder: string): boolean {
+function isSettled(transactionFolder: string): boolean {
   try {
     return isUnprepared(disk.list(transactionFolder)) || isOver(readTransactionJournal(transactionFolder));
   } catch {
@@ -108,35 +113,55 @@ export function readTransactionFile(transactionFolder: string, copy: Transaction
   return text;
 }
 
-/** "config.json" first; the older kind of journal is about that one alone. */
-export function inspectTargets(dataFolder: string, journal: TransactionJournal): TransactionTarget[] {
-  const { configPath, tasksPath } = getPaths(dataFolder);
-  if (journal.transactionVersion === CONFIG_TRANSACTION_VERSION) return [inspectTarget(configPath, journal.files)];
-  const { "config.json": config, "tasks.json": tasks } = journal.targets;
-  return [inspectTarget(configPath, config), inspectTarget(tasksPath, tasks)];
+/** Whether the change could still be finished as well as undone. */
+export function hasAllCopies(transactionFolder: string, { previous, next }: TransactionCopies): boolean {
+  try {
+    readTransactionFile(transactionFolder, previous);
+    readTransactionFile(transactionFolder, next);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
-function inspectTarget(file: string, copies: TransactionCopies): TransactionTarget {
+export function classifyTargetState(file: string, copies: TransactionCopies): TransactionTargetState {
   const text = readTextIfExists(file);
-  if (text === null) return { file, copies, state: "missing", checksum: null };
+  if (text === null) return { state: "missing", text, checksum: null };
   const checksum = checksumText(text);
-  if (!isJson(text)) return { file, copies, state: "invalid", checksum };
+  if (!isJson(text)) return { state: "invalid", text, checksum };
   const holdsPrevious = checksum === copies.previous.checksum;
   const holdsNext = checksum === copies.next.checksum;
-  if (holdsPrevious && holdsNext) return { file, copies, state: "previous_and_next", checksum };
-  if (holdsNext) return { file, copies, state: "next", checksum };
-  return { file, copies, state: holdsPrevious ? "previous" : "unknown", checksum };
+  if (holdsPrevious && holdsNext) return { state: "previous_and_next", text, checksum };
+  if (holdsNext) return { state: "next", text, checksum };
+  return { state: holdsPrevious ? "previous" : "unknown", text, checksum };
 }
 
-export function isWhole({ state }: TransactionTarget): boolean {
-  return state !== "missing" && state !== "invalid";
+export function isWhole(target: TransactionTargetState): target is WholeTargetState {
+  return target.state !== "missing" && target.state !== "invalid";
 }
 
-/** Whether a file holds neither copy, nor what a restore had set out to replace: somebody has changed it since. */
-export function isEdited({ type, metadata }: TransactionJournal, targets: TransactionTarget[]): boolean {
+/** Whether somebody has edited one of the two files since the change was prepared. */
+export function isForeignPair(
+  journal: CoordinatedTransactionJournal,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): boolean {
+  return isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
+}
+
+/** Neither copy, nor the damaged file that a restore had set out to replace. */
+function isForeign(
+  target: TransactionTargetState,
+  { type, metadata }: CoordinatedTransactionJournal,
+  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
+): boolean {
+  if (target.state !== "unknown") return false;
   const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
-  const replaced = replacesDamagedPair ? [metadata.currentConfigChecksum, metadata.currentTasksChecksum] : [];
-  return targets.some(({ state, checksum }, index) => state === "unknown" && checksum !== replaced[index]);
+  return !replacesDamagedPair || metadata[recordedChecksum] !== target.checksum;
+}
+
+export function isNext(target: TransactionTargetState): boolean {
+  return target.state === "next" || target.state === "previous_and_next";
 }
 
 /** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
@@ -150,25 +175,34 @@ export function isOver({ phase }: TransactionJournal): boolean {
 }
 
 /**
- * Whether other changes have followed: each of them first puts a copy into "backups". What is damaged now then held newer
- * texts than the journal has, and the journal must not bring its own back in their place unasked.
+ * Whether others have followed a finished change: each of them first puts a copy into "backups". What is damaged now then
+ * held newer texts than the journal has, and the journal must not bring its own back in their place unasked.
  */
 export function isSuperseded(dataFolder: string, journal: TransactionJournal): boolean {
   const { backupHistoryFolder } = getPaths(dataFolder);
-  if (!disk.stat(backupHistoryFolder)) return false;
+  if (!(isOver(journal) || mayBeConfirmed(journal)) || !disk.stat(backupHistoryFolder)) return false;
   const settledMs = Date.parse(journal.updatedAt);
   return disk.list(backupHistoryFolder).some(({ name }) => {
     return getSortingTime(disk.stat(path.join(backupHistoryFolder, name))?.modifiedMs ?? 0) > settledMs;
   });
 }
 
-/** Whether one of the files holds the change, and the other may still wait for it. */
-export function mayBeHalfDone(journal: TransactionJournal, targets: TransactionTarget[]): boolean {
-  if (isOver(journal) || mayBeConfirmed(journal)) return false;
-  const changed = targets.filter(({ copies }) => copies.previous.checksum !== copies.next.checksum);
-  const written = changed.filter(({ state }) => state === "next");
-  const isOvertaken = journal.phase === "tasks_committed" && changed.some(({ state }) => state === "unknown");
-  return written.length > 0 && written.length < changed.length && !isOvertaken;
+/** The phases that begin once every file of the change is in its place. */
+export function isAllWritten({ transactionVersion, phase }: TransactionJournal): boolean {
+  const first = transactionVersion === 1 ? "config_committed" : "tasks_committed";
+  return [first, "verified", "completed"].includes(phase);
+}
+
+/** Whether one of the two files holds the change, and the other may still wait for it. */
+export function mayBeHalfDone(
+  journal: CoordinatedTransactionJournal,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): boolean {
+  const changesBoth = Object.values(journal.targets).every(({ previous, next }) => previous.checksum !== next.checksum);
+  const isOneNew = (config.state === "next") !== (tasks.state === "next");
+  const isOtherEdited = config.state === "unknown" || tasks.state === "unknown";
+  return changesBoth && isOneNew && !(isOtherEdited && isAllWritten(journal));
 }
 
 function validateTransactionJournal(journal: unknown, transactionFolder: string): TransactionJournal {

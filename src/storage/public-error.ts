@@ -22,12 +22,12 @@ const BLOCKED_KEYS = new Set([
   ...["operationid", "transactionid", "snapshotid"],
 ]);
 
-interface PublicErrorResult {
+export interface PublicErrorResult {
   statusCode: number;
   error: PublicErrorRecord;
 }
 
-interface SafeErrorLog extends PublicErrorRecord {
+export interface SafeErrorLog extends PublicErrorRecord {
   scope: string;
   statusCode: number;
 }

@@ -34,7 +34,7 @@ import { nameUnfinishedManifest, removeSnapshotFolder } from "./unfinished-copie
 export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
 const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
 
-interface UnifiedSnapshotEntry {
+export interface UnifiedSnapshotEntry {
   directoryPath: string;
   manifest: SnapshotManifest;
   configPath: string;
@@ -52,7 +52,7 @@ export interface CreateSnapshotOptions extends PruningLimits {
   prunesLater?: boolean;
 }
 
-interface CreatedSnapshot {
+export interface CreatedSnapshot {
   directoryPath: string;
   manifest: SnapshotManifest;
   /** Folders that had to make room. */

@@ -92,7 +92,10 @@ export interface CoordinatedTransactionJournal {
 export type TransactionJournal = ConfigTransactionJournal | CoordinatedTransactionJournal;
 
 /** Writes a text from before and one from after the change into the transaction's folder. */
-type WriteCopies = (previous: [name: string, text: string], next: [name: string, text: string]) => TransactionCopies;
+export type WriteCopies = (
+  previous: [name: string, text: string],
+  next: [name: string, text: string],
+) => TransactionCopies;
 
 /**
  * Makes the folder of a transaction: its copies, then the journal that names them. The copies' names last before the

@@ -3,20 +3,23 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { readTextIfExists, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 import {
+  classifyTargetState,
   createTransactionRecoveryError,
-  inspectTargets,
-  isEdited,
+  hasAllCopies,
+  isAllWritten,
+  isForeignPair,
+  isNext,
   isOver,
   isSuperseded,
   isUnprepared,
   isWhole,
+  listLeftoverTransactions,
   mayBeConfirmed,
   mayBeHalfDone,
   readTransactionFile,
   readTransactionJournal,
-  sortLeftoverTransactions,
   TRANSACTION_RECOVERY_CODE,
-  type TransactionTarget,
+  type TransactionTargetState,
 } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
@@ -24,7 +27,7 @@ import {
   type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
   removeTransactionFolder,
-  type TransactionCopies,
+  type TransactionCopy,
   type TransactionJournal,
   updateJournalPhase,
   type ValidatePair,
@@ -49,13 +52,14 @@ export function recoverIncompleteTransactions({
   dataFolder?: string;
   validatePair?: ValidatePair;
 } = {}): TransactionRecoveryResult[] {
-  if (!disk.stat(getTransactionsFolder(dataFolder))) return [];
+  const transactionsFolder = getTransactionsFolder(dataFolder);
+  if (!disk.stat(transactionsFolder)) return [];
   // A killed program can leave names that are not on the disk yet. They must last before anything builds on them.
   disk.flushFolder(dataFolder);
-  return sortLeftoverTransactions(dataFolder).map((transactionFolder) => {
-    const transactionId = path.basename(transactionFolder);
+  return listLeftoverTransactions(dataFolder).map((transactionId) => {
     try {
-      return { transactionId, result: recoverTransactionFolder(dataFolder, transactionFolder, validatePair) };
+      const result = recoverTransactionFolder(dataFolder, path.join(transactionsFolder, transactionId), validatePair);
+      return { transactionId, result };
     } catch (error) {
       if (errorCode(error) === TRANSACTION_RECOVERY_CODE) throw error;
       throw createTransactionRecoveryError(
@@ -82,90 +86,110 @@ function recoverTransactionFolder(
   }
   disk.flushFolder(transactionFolder);
   const journal = readTransactionJournal(transactionFolder);
-  const targets = inspectTargets(dataFolder, journal);
-  const leftover = { dataFolder, transactionFolder, validatePair, targets };
-  if (isOvertaken({ ...leftover, journal })) {
+  if (isSuperseded(dataFolder, journal)) {
     removeTransactionFolder(transactionFolder);
     return `discarded_stale_${journal.phase}`;
   }
-  checkCopies(leftover);
+  const leftover = { dataFolder, transactionFolder, validatePair };
   return journal.transactionVersion === 1
-    ? settleConfigChange({ ...leftover, journal })
-    : settlePairChange({ ...leftover, journal });
+    ? recoverConfigTransactionFolder({ ...leftover, journal })
+    : recoverCoordinatedTransactionFolder({ ...leftover, journal });
+}
+
+interface PairTexts {
+  configText: string;
+  tasksText: string;
 }
 
 interface Leftover<Journal extends TransactionJournal> {
   dataFolder: string;
   transactionFolder: string;
   validatePair: ValidatePair | undefined;
-  targets: TransactionTarget[];
   /** The latest journal as written. */
   journal: Journal;
 }
 
-/**
- * Whether the files count for more than the journal: other changes have followed, or the two are sound and the journal is
- * finished, knows nothing of what they hold, or has lost a copy. Only a change that may be half done is settled all the same.
- */
-function isOvertaken(leftover: Leftover<TransactionJournal>): boolean {
-  const { dataFolder, journal, targets } = leftover;
-  if (mayBeHalfDone(journal, targets)) return false;
-  if (isSuperseded(dataFolder, journal)) return true;
-  const isUseless = isOver(journal) || isEdited(journal, targets) || !hasAllCopies(leftover);
-  return isUseless && targets.every(isWhole) && findCurrentFault(leftover) === null;
-}
+function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJournal>): RecoveryOutcome {
+  const { dataFolder, transactionFolder, journal } = leftover;
+  const { id: transactionId, type: transactionType, files } = journal;
+  const { configPath } = getPaths(dataFolder);
+  const current = classifyTargetState(configPath, files);
+  const isOvertaken =
+    journal.phase === "completed" ||
+    (isAllWritten(journal) && current.state === "unknown") ||
+    !hasAllCopies(transactionFolder, files);
+  if (isOvertaken && isWhole(current) && fitsTasks(current.text, leftover)) {
+    removeTransactionFolder(transactionFolder);
+    return `discarded_stale_${journal.phase}`;
+  }
 
-function hasAllCopies(leftover: Leftover<TransactionJournal>): boolean {
-  try {
-    checkCopies(leftover);
-    return true;
-  } catch {
-    return false;
+  const previousText = readTransactionFile(transactionFolder, files.previous);
+  const nextText = readTransactionFile(transactionFolder, files.next);
+  const settle = (text: string, { checksum }: TransactionCopy, recoveryResult: string) => {
+    writeTextAtomic(configPath, text, { transactionId });
+    verifyJsonFile(configPath, checksum);
+    finishRecoveredTransaction(leftover, recoveryResult);
+  };
+  switch (current.state) {
+    case "missing":
+    case "invalid":
+      if (mayBeConfirmed(journal)) {
+        settle(nextText, files.next, `completed_${current.state}_target`);
+        return "completed";
+      }
+      settle(previousText, files.previous, `rolled_back_${current.state}_target`);
+      return "rolled_back";
+    case "next":
+    case "previous_and_next":
+      verifyJsonFile(configPath, files.next.checksum);
+      finishRecoveredTransaction(leftover, "completed_existing_next");
+      return "completed";
+    case "previous":
+      settle(nextText, files.next, "completed_from_previous");
+      return "completed";
+    case "unknown":
+      throw createTransactionRecoveryError(
+        "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
+        { transactionId, transactionType, transactionFolder },
+      );
   }
 }
 
-/** Raises what is wrong with the first copy that can't be used. */
-function checkCopies({ transactionFolder, targets }: Omit<Leftover<TransactionJournal>, "journal">): void {
-  for (const { copies } of targets) {
-    readTransactionFile(transactionFolder, copies.previous);
-    readTransactionFile(transactionFolder, copies.next);
-  }
+/** Before the first "tasks.json" there is nothing to hold the configuration against. */
+function fitsTasks(configText: string, { dataFolder, validatePair }: Leftover<ConfigTransactionJournal>): boolean {
+  const tasksText = readTextIfExists(getPaths(dataFolder).tasksPath);
+  if (tasksText === null) return true;
+  return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_after_terminal" }) === null;
 }
 
-function settleConfigChange(leftover: Leftover<ConfigTransactionJournal>): RecoveryOutcome {
-  const { transactionFolder, journal, targets } = leftover;
-  if (isEdited(journal, targets)) {
+function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTransactionJournal>): RecoveryOutcome {
+  const { dataFolder, transactionFolder, validatePair, journal } = leftover;
+  const { id: transactionId, type: transactionType, phase, targets } = journal;
+  const { configPath, tasksPath } = getPaths(dataFolder);
+  const config = classifyTargetState(configPath, targets["config.json"]);
+  const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
+  const isHandChanged = isForeignPair(journal, config, tasks);
+  const isUseless = isHandChanged || !Object.values(targets).every((copies) => hasAllCopies(transactionFolder, copies));
+  const discarded =
+    discardStaleTerminalJournalIfSafe(leftover, config, tasks) ??
+    (isUseless ? discardUselessJournalIfSafe(leftover, config, tasks) : null);
+  if (discarded) return discarded;
+
+  const previous = {
+    configText: readTransactionFile(transactionFolder, targets["config.json"].previous),
+    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].previous),
+  };
+  const next = {
+    configText: readTransactionFile(transactionFolder, targets["config.json"].next),
+    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].next),
+  };
+  if (isHandChanged) {
     throw createTransactionRecoveryError(
-      "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
-      { transactionId: journal.id, transactionType: journal.type, transactionFolder },
+      "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
+      { transactionId, transactionType, transactionFolder, configState: config.state, tasksState: tasks.state },
     );
   }
-  const state = targets[0]?.state;
-  const isDamaged = !targets.every(isWhole);
-  const isUndone = isDamaged && !mayBeConfirmed(journal);
-  putInPlace(leftover, isUndone ? "previous" : "next");
-  const result = isUndone ? "rolled_back" : "completed";
-  const origin = isDamaged ? `${state}_target` : state === "previous" ? "from_previous" : "existing_next";
-  finishRecoveredTransaction(leftover, `${result}_${origin}`);
-  return result;
-}
-
-function settlePairChange(leftover: Leftover<CoordinatedTransactionJournal>): RecoveryOutcome {
-  const { transactionFolder, journal, targets } = leftover;
-  const { id: transactionId, type: transactionType, phase } = journal;
-  if (isEdited(journal, targets)) {
-    const [configState, tasksState] = targets.map(({ state }) => state);
-    throw isOver(journal)
-      ? createTransactionRecoveryError(
-          "Terminal coordinated journal устарел, но текущая pair не прошла semantic validation.",
-          { transactionId, transactionFolder, phase, validationError: findCurrentFault(leftover) },
-        )
-      : createTransactionRecoveryError(
-          "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
-          { transactionId, transactionType, transactionFolder, configState, tasksState },
-        );
-  }
-  const validationError = findCopyFault(leftover, "previous");
+  const validationError = findPairFault(validatePair, { ...previous, label: "recovery_previous_candidate" });
   if (validationError !== null) {
     throw createTransactionRecoveryError("Previous coordinated transaction pair не прошла semantic validation.", {
       transactionId,
@@ -173,36 +197,96 @@ function settlePairChange(leftover: Leftover<CoordinatedTransactionJournal>): Re
       validationError,
     });
   }
-  const isDamaged = !targets.every(isWhole);
+  const isDamaged = !isWhole(config) || !isWhole(tasks);
   if (phase === "rollback_started" || phase === "rolled_back" || (isDamaged && !mayBeConfirmed(journal))) {
-    return rollBack(leftover, "rolled_back_incomplete_pair");
+    return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_incomplete_pair");
   }
-  if (findCopyFault(leftover, "next") !== null) return rollBack(leftover, "rolled_back_invalid_next_pair");
-  putInPlace(leftover, "next");
-  finishRecoveredTransaction(leftover, "completed_coordinated_pair");
-  return "completed";
+  if (findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
+    return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_invalid_next_pair");
+  }
+  return completeRecoveredNextPair(leftover, next, { config: isNext(config), tasks: isNext(tasks) });
 }
 
-function rollBack(leftover: Leftover<CoordinatedTransactionJournal>, recoveryResult: string): RecoveryOutcome {
+/** A finished transaction is history, and later changes may stand on it: it never writes over a sound pair. */
+function discardStaleTerminalJournalIfSafe(
+  { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): RecoveryOutcome | null {
+  const { id: transactionId, phase } = journal;
+  if (!isOver(journal) || !isWhole(config) || !isWhole(tasks)) return null;
+  const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_after_terminal" };
+  const validationError = findPairFault(validatePair, current);
+  if (validationError === null) {
+    removeTransactionFolder(transactionFolder);
+    return `discarded_stale_${phase}`;
+  }
+  if (config.state !== "unknown" && tasks.state !== "unknown") return null;
+  throw createTransactionRecoveryError(
+    "Terminal coordinated journal устарел, но текущая pair не прошла semantic validation.",
+    { transactionId, transactionFolder, phase, validationError },
+  );
+}
+
+/**
+ * The files have been edited since the change was made or interrupted, or the journal's own copies are damaged. A sound
+ * pair then counts for more than the open journal, unless one of the two may be half of the change.
+ */
+function discardUselessJournalIfSafe(
+  { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): RecoveryOutcome | null {
+  if (!isWhole(config) || !isWhole(tasks) || mayBeHalfDone(journal, config, tasks)) return null;
+  const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_changed" };
+  if (findPairFault(validatePair, current) !== null) return null;
+  removeTransactionFolder(transactionFolder);
+  return `discarded_stale_${journal.phase}`;
+}
+
+function restoreRecoveredPreviousPair(
+  leftover: Leftover<CoordinatedTransactionJournal>,
+  previous: PairTexts,
+  recoveryResult: string,
+): RecoveryOutcome {
+  const { dataFolder, transactionFolder, validatePair, journal } = leftover;
+  const { id: transactionId, targets } = journal;
+  const { configPath, tasksPath } = getPaths(dataFolder);
   enterPhase(leftover, "rollback_started", { recoveryResult, rollbackStartedAt: new Date().toISOString() });
-  putInPlace(leftover, "previous");
+  writeTextAtomic(configPath, previous.configText, { transactionId });
+  verifyJsonFile(configPath, targets["config.json"].previous.checksum);
+  writeTextAtomic(tasksPath, previous.tasksText, { transactionId });
+  verifyJsonFile(tasksPath, targets["tasks.json"].previous.checksum);
+  validatePair?.({ ...previous, label: "recovery_previous" });
   enterPhase(leftover, "rolled_back", { recoveryResult, rolledBackAt: new Date().toISOString() });
-  removeTransactionFolder(leftover.transactionFolder);
+  removeTransactionFolder(transactionFolder);
   return "rolled_back";
 }
 
-/** Writes the copies over whatever else the files hold. */
-function putInPlace(
-  { transactionFolder, journal, targets }: Leftover<TransactionJournal>,
-  copy: keyof TransactionCopies,
-): void {
-  for (const { file, copies, checksum } of targets) {
-    const wanted = copies[copy];
-    if (checksum !== wanted.checksum) {
-      writeTextAtomic(file, readTransactionFile(transactionFolder, wanted), { transactionId: journal.id });
-    }
-    verifyJsonFile(file, wanted.checksum);
+function completeRecoveredNextPair(
+  leftover: Leftover<CoordinatedTransactionJournal>,
+  next: PairTexts,
+  isWritten: { config: boolean; tasks: boolean },
+): RecoveryOutcome {
+  const { dataFolder, validatePair, journal } = leftover;
+  const { id: transactionId, targets } = journal;
+  const { configPath, tasksPath } = getPaths(dataFolder);
+  const recoveryResult = "completed_coordinated_pair";
+  // A phase never goes back: the next start would take a change that may be confirmed for an unfinished one.
+  const isCommitted = mayBeConfirmed(journal);
+  if (!isWritten.config) {
+    writeTextAtomic(configPath, next.configText, { transactionId });
+    if (!isCommitted) enterPhase(leftover, "config_committed", { recoveryResult });
   }
+  if (!isWritten.tasks) {
+    writeTextAtomic(tasksPath, next.tasksText, { transactionId });
+    if (!isCommitted) enterPhase(leftover, "tasks_committed", { recoveryResult });
+  }
+  verifyJsonFile(configPath, targets["config.json"].next.checksum);
+  verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
+  validatePair?.({ ...next, label: "recovery_next" });
+  finishRecoveredTransaction(leftover, recoveryResult);
+  return "completed";
 }
 
 function finishRecoveredTransaction(leftover: Leftover<TransactionJournal>, recoveryResult: string): void {
@@ -219,29 +303,8 @@ function enterPhase<Journal extends TransactionJournal>(
   leftover.journal = updateJournalPhase(leftover.transactionFolder, leftover.journal, phase, added);
 }
 
-/** What the validator says against the files as they are. */
-function findCurrentFault({ dataFolder, validatePair }: Leftover<TransactionJournal>): string | null {
-  const { configPath, tasksPath } = getPaths(dataFolder);
-  const tasksText = readTextIfExists(tasksPath);
-  // Before the first "tasks.json" there is nothing to hold the configuration against.
-  if (tasksText === null) return null;
-  const configText = readTextIfExists(configPath) ?? "";
-  return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_after_terminal" });
-}
-
-function findCopyFault(
-  { transactionFolder, validatePair, journal: { targets } }: Leftover<CoordinatedTransactionJournal>,
-  copy: keyof TransactionCopies,
-): string | null {
-  return findPairFault(validatePair, {
-    configText: readTransactionFile(transactionFolder, targets["config.json"][copy]),
-    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"][copy]),
-    label: `recovery_${copy}_candidate`,
-  });
-}
-
-/** Null when the pair passes. */
-function findPairFault(validatePair: ValidatePair | undefined, pair: Parameters<ValidatePair>[0]): string | null {
+/** What the validator says against the pair; null when it passes. */
+function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts & { label: string }): string | null {
   try {
     validatePair?.(pair);
     return null;

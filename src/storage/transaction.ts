@@ -45,7 +45,7 @@ export interface CoordinatedTransactionOptions extends PairTexts {
   rollbackOnError?: boolean;
 }
 
-interface CoordinatedTransactionContext extends PairTexts {
+export interface CoordinatedTransactionContext extends PairTexts {
   dataFolder: string;
   transactionFolder: string;
   transactionId: string;

@@ -3,15 +3,15 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 
 /** What an executor learns about itself. */
-interface DataWriteOperation {
+export interface DataWriteOperation {
   id: string;
   type: string;
   exclusive: boolean;
 }
 
-type DataWriteExecutor<Result> = (operation: DataWriteOperation) => Result | Promise<Result>;
+export type DataWriteExecutor<Result> = (operation: DataWriteOperation) => Result | Promise<Result>;
 
-interface ExclusiveReservation {
+export interface ExclusiveReservation {
   id: string;
   type: string;
   state: "reserved" | "active";
@@ -19,7 +19,7 @@ interface ExclusiveReservation {
   startedAt: string | null;
 }
 
-interface DataWriteQueueStatus {
+export interface DataWriteQueueStatus {
   queueName: string;
   /** Admitted and not yet started. */
   pendingCount: number;

@@ -28,6 +28,7 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
     log,
     boxes,
     menu: [] as MenuItem[],
+    tooltip: "",
     events: null as ApplicationEvents | null,
     window: null as WindowEvents | null,
     updater: null as UpdaterEvents | null,
@@ -97,19 +98,22 @@ export function createRecordingRuntime(options: RecordingOptions = {}) {
         },
       };
     },
-    createTray() {
+    createTray(tray) {
       log.push("create tray");
+      recorded.tooltip = tray.tooltip;
       return {
         setMenu(items) {
           recorded.menu = items;
         },
-        setTooltip: () => {},
+        setTooltip(text) {
+          recorded.tooltip = text;
+        },
       };
     },
     openInBrowser: async (address) => void log.push(`browse ${new URL(address).hostname}`),
     openFile: async (file) => void log.push(`open ${path.relative(folder, file).replaceAll("\\", "/")}`),
     opensAtLogin: () => recorded.opensAtLogin,
-    setOpensAtLogin(open) {
+    setOpensAtLogin(_arguments, open) {
       recorded.opensAtLogin = open;
     },
   };

@@ -24,6 +24,7 @@ function start(context: TestContext, options: RecordingOptions = {}) {
     isPackaged: runtime.isPackaged,
     platform: runtime.platform,
     logger: { error: () => recorded.log.push("log error") },
+    beforeInstall: () => recorded.log.push("prepare to quit"),
     timers: { once: add, repeat: add },
   });
   const settle = () => new Promise(setImmediate);
@@ -52,6 +53,7 @@ test("an update is offered, downloaded and installed, each step with the user's 
     `ask ${AVAILABLE}`,
     "download update",
     `ask ${READY}`,
+    "prepare to quit",
     "install update",
   ]);
   assert.equal(recorded.boxes[1]?.message, "Версия 1.2.0 готова к установке");
@@ -114,18 +116,17 @@ test("the tray tells the state of the update", () => {
     const menu = trayMenu({
       settings: { schemaVersion: 2, firstRunCompleted: true, launchMode: "desktop", closeAction: "quit" },
       version: "1.1.3",
-      updates: {
-        getState: () => ({ status, availableVersion, progress }),
-        checkForUpdates: async () => true,
-        downloadAvailable: async () => true,
-        installDownloaded: () => true,
-      },
+      update: { status, availableVersion, progress },
+      updatesSupported: true,
       openAtLogin: false,
       canOpenAtLogin: true,
       open: nothing,
       changeLaunchMode: nothing,
       changeCloseAction: nothing,
       changeOpenAtLogin: nothing,
+      checkForUpdates: nothing,
+      downloadUpdate: nothing,
+      installUpdate: nothing,
       licenceUrl: "",
       privacyUrl: "",
       openDocument: nothing,

@@ -17,7 +17,10 @@ import { createPicker } from "./picker.ts";
 import { createPreparedData } from "./prepared-data.ts";
 import { createSelection } from "./selection.ts";
 
-type ContextSurroundings = Pick<FlowSurroundings, "api" | "tours" | "taskStore" | "isConfigCurrent" | "openRecovery">;
+export type ContextSurroundings = Pick<
+  FlowSurroundings,
+  "api" | "tours" | "taskStore" | "isConfigCurrent" | "openRecovery"
+>;
 
 const AUTOMATIC_DATA: Readonly<Record<AiBridgeDomain, string>> = {
   tasks:

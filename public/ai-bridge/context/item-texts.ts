@@ -2,7 +2,7 @@ import type { Availability } from "../../../model/ai-bridge/context.ts";
 import type { CatalogItem, GroupKey } from "./groups.ts";
 
 /** What a row says: an icon that the user chose, a title, and a quieter line. */
-interface ItemTexts {
+export interface ItemTexts {
   icon?: string;
   title: string;
   meta: string;

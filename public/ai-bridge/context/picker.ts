@@ -4,10 +4,10 @@ import { createButton, lockButton } from "../../ui/buttons.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { type Child, element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { type Change, createGroupView } from "./group-view.ts";
+import { createGroupView } from "./group-view.ts";
 import type { Selection } from "./selection.ts";
 
-interface PickerSurroundings {
+export interface PickerSurroundings {
   domain: AiBridgeDomain;
   selection: Selection;
   /** The tasks that the board shows, or null while it does not show the same data as the catalogue. */
@@ -73,6 +73,9 @@ export function createPicker({ domain, selection, collectBoardTaskIds, onChange,
     },
   };
 }
+
+/** Makes of a change to the selection what a control does when it is used. */
+export type Change = (apply: () => void) => () => void;
 
 function createToolbar(selection: Selection, collectBoardTaskIds: (() => string[] | null) | null, change: Change) {
   const count = element("b");

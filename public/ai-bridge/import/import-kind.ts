@@ -66,7 +66,7 @@ export interface PreviewFacts {
   isApplicable: boolean;
 }
 
-interface PreviewParts {
+export interface PreviewParts {
   figures: Figure[];
   /** What has to be known of the answer to read the rest; some may be empty. */
   remarks?: string[];

@@ -12,16 +12,9 @@ import { type Choice, createChoice } from "../../ui/choice.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
+import type { ShownProposal } from "./placements.ts";
 import { createFindings } from "./preview-view.ts";
 import { createProposedLinks } from "./proposed-links.ts";
-
-export interface ShownProposal {
-  proposal: CardProposalView;
-  /** The server's view of its row: what a placement would do, once one was checked. */
-  view: CardMapping & Partial<CardMappingView>;
-  errors: CardsImportIssue[];
-  warnings: CardsImportIssue[];
-}
 
 const KINDS = new Map([
   ["collection", "коллекция"],

@@ -47,7 +47,7 @@ export interface PromptKind<Preview extends ContextPreview, Settings extends obj
 }
 
 /** What the first step hands over. */
-interface ComposerContext {
+export interface ComposerContext {
   contextRequest: ContextPreviewRequest;
   preview: ContextPreview;
   /** Reads the data anew when the server knows newer ones. */
@@ -62,7 +62,7 @@ export interface PromptComposer {
   focus(): void;
 }
 
-type ComposerSurroundings = Pick<FlowSurroundings, "api" | "tours" | "openRecovery">;
+export type ComposerSurroundings = Pick<FlowSurroundings, "api" | "tours" | "openRecovery">;
 
 /** After these the same context is refused again and again. */
 const CONTEXT_REFUSALS = /^AI_BRIDGE_CONTEXT_(STALE|CHECKSUM_MISMATCH)$|_NOT_FOUND/;

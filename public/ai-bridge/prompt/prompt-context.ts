@@ -9,7 +9,7 @@ import { readMoment } from "../../ui/date-time.ts";
 
 const STORAGE_KEY = "tamselQuillet.aiBridge.cardsPromptContext.v1";
 
-interface PromptContext {
+export interface PromptContext {
   token: string;
   expiresAt: string;
 }

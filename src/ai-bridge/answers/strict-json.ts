@@ -5,7 +5,7 @@ import { isPlainObject, type JsonObject } from "../../../model/json.ts";
 import { checksumText } from "../../storage/atomic-json.ts";
 import { type AnswerLimits, type FailAnswer, inspectJson } from "./inspect-json.ts";
 
-interface StrictJsonOptions {
+export interface StrictJsonOptions {
   limits: AnswerLimits & { maxJsonTextBytes: number };
   /** Begins the code of every refusal. */
   codePrefix: string;

@@ -10,7 +10,7 @@ import { settleFailedApply, translateRefusal } from "./failed-apply.ts";
 import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews } from "./import-payload.ts";
 import { bindToData } from "./snapshot.ts";
 
-interface CardsImportApplyOptions extends ApplyOptions {
+export interface CardsImportApplyOptions extends ApplyOptions {
   previewRegistry?: CardsPreviews;
   taskStore?: Pick<TasksStore, "mutateConfigAndTasks">;
   now?: () => Date;

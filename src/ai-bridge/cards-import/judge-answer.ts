@@ -27,7 +27,7 @@ const DEFAULT_CONSTRAINTS: CardsImportConstraints = {
   projectStatuses: ALLOWED_PROJECT_STATUSES,
 };
 
-interface JudgedAnswer {
+export interface JudgedAnswer {
   /** One for each element of the answer's cards. */
   entries: CardProposalEntry[];
   /** Any of them keeps the whole answer from being used. */

@@ -3,7 +3,7 @@ import type { CardRecord } from "../../../model/dashboard.ts";
 import { type ComparedTitle, compareTitles, prepareTitle } from "../title-similarity.ts";
 import type { OwnLink, OwnLinks } from "./own-links.ts";
 
-interface SoughtLink {
+export interface SoughtLink {
   link: ProposedLink;
   /** The card that its proposal updates: the link is most likely one of that card's. */
   home: CardRecord | null;
@@ -11,7 +11,7 @@ interface SoughtLink {
 
 export type FoundLinks = ReadonlyMap<ProposedLink, OwnLink>;
 
-interface LinkFates {
+export interface LinkFates {
   /** Whether the answer has to hand the link back, or it goes: its card makes way or gets a new list. */
   isListed(own: OwnLink): boolean;
   /** Whether nothing in that list can be the link. */

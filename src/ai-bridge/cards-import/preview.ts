@@ -12,7 +12,7 @@ import type { NormalizedCardProposal } from "./proposals.ts";
 import { listRejectedLinks } from "./proposed-links.ts";
 import { bindToData, createTargetCatalog } from "./snapshot.ts";
 
-interface AnswerPreview {
+export interface AnswerPreview {
   body: PreviewBody;
   /** What to keep of an answer that can be used. */
   payload: Omit<CardsImportPayload, "previewChecksum"> | null;

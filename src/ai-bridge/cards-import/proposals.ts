@@ -5,8 +5,8 @@ import {
   type CardsImportIssue,
   PROPOSED_CARD_TYPES,
 } from "../../../model/ai-bridge/cards-import.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { ALLOWED_PROJECT_STATUSES, type DashboardConfig } from "../../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, listOf, ownMember } from "../../../model/json.ts";
 import { sanitizeImportedText } from "../context/sanitize-text.ts";

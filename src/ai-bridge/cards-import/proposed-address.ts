@@ -2,7 +2,7 @@ import { SECRET_NAMES } from "../context/hide-secrets.ts";
 import { sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
 import { getComparisonKey } from "./link-view.ts";
 
-type ProposedAddress =
+export type ProposedAddress =
   | { available: true; url: string; comparisonKey: string; normalizations: string[] }
   | { available: false; reason: UrlRefusalReason };
 

@@ -1,6 +1,6 @@
 import type { CardsImportIssue, ProposedLink, RejectedImportValue } from "../../../model/ai-bridge/cards-import.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
 import { sanitizeImportedText } from "../context/sanitize-text.ts";
 import type { UrlRefusalReason } from "../context/sanitize-url.ts";
@@ -17,7 +17,7 @@ type ImportUrlResult = { normalizations: string[]; warnings: CardsImportIssue[] 
 );
 
 /** The card that the links belong to, as its issues name it. */
-type IssueOwner = Pick<CardsImportIssue, "sourceIndex" | "clientKey">;
+export type IssueOwner = Pick<CardsImportIssue, "sourceIndex" | "clientKey">;
 
 /** The links of one proposal; `errors` are those that keep the whole answer from being used. */
 export function normalizeLinks(

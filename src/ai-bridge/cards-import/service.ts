@@ -1,7 +1,8 @@
 import type { CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext, type TasksContext } from "../../tasks/store.ts";
 import { parseCardsImportJson } from "../answers/strict-json.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { defaultAiBridgeCardsPromptRegistryService, type PromptContexts } from "../prompts/prompt-contexts.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews, sealPreview } from "./import-payload.ts";
@@ -11,8 +12,8 @@ import { previewAnswer } from "./preview.ts";
 import { validateCardsPreviewRequest } from "./preview-request.ts";
 import { bindToData, type DataChecksums } from "./snapshot.ts";
 
-interface CardsImportOptions {
-  recoveryGate?: RecoveryGate;
+export interface CardsImportOptions {
+  recoveryGate?: AiBridgeGate;
   contextProvider?: () => TasksContext;
   promptRegistry?: Pick<PromptContexts, "read">;
   previewRegistry?: Pick<CardsPreviews, "create" | "read" | "update">;
@@ -26,7 +27,7 @@ export function createAiBridgeCardsImportService({
   previewRegistry: previews = defaultCardsPreviews,
 }: CardsImportOptions = {}) {
   const assertAllowed = (step: string) =>
-    recoveryGate.assertAiBridgeAllowed(`ai_bridge_cards_import_${step}`, "aiBridgeImport");
+    assertAiBridgeAllowed(recoveryGate, `ai_bridge_cards_import_${step}`, "aiBridgeImport");
   const readData = () => {
     assertAllowed("authoritative_read");
     return contextProvider();

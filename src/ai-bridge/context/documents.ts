@@ -1,8 +1,9 @@
 /** What a Safe Context says before it tells of anything that was selected. */
 
-import { CONTRACTS, type TargetContract } from "../../../model/ai-bridge/contracts.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
+import { getContract, type TargetContract } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { CardsSafeContext, ContextWarning, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
+import type { CardsSafeContext, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
 import {
   AI_BRIDGE_CONTEXT_SCHEMA,
   AI_BRIDGE_CONTEXT_VERSION,
@@ -44,7 +45,7 @@ export function createCardsFrame(): Omit<CardsSafeContext, "artifacts"> {
 }
 
 function createFrame<Domain extends AiBridgeDomain>(domain: Domain) {
-  const { name, version } = CONTRACTS[domain];
+  const { name, version } = getContract(domain);
   const targetContract: TargetContract = { name, version };
   return { schema: AI_BRIDGE_CONTEXT_SCHEMA, version: AI_BRIDGE_CONTEXT_VERSION, domain, targetContract } as const;
 }

@@ -1,4 +1,5 @@
-import type { ContextWarning, SafeLocalAttachment } from "../../../model/ai-bridge/safe-context.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
+import type { SafeLocalAttachment } from "../../../model/ai-bridge/safe-context.ts";
 import type { AttachmentRecord } from "../../../model/tasks/state.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 

@@ -1,5 +1,5 @@
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { toText } from "../../../model/json.ts";
 import { hidePaths } from "./hide-paths.ts";
 import { hideGeneratedKeys, hideNamedSecrets, hideSecrets } from "./hide-secrets.ts";
@@ -7,7 +7,7 @@ import { removeInvisible } from "./invisible-characters.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
 
-interface TextOptions {
+export interface TextOptions {
   /** Where the text stands, for the warnings. */
   field?: string;
   maxLength?: number;

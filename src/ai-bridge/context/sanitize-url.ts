@@ -1,5 +1,5 @@
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_ALLOWED_URL_PROTOCOLS } from "../../../model/ai-bridge/vocabulary.ts";
 import { toText } from "../../../model/json.ts";
 import { removeInvisible } from "./invisible-characters.ts";
@@ -34,7 +34,7 @@ export interface AvailableUrl {
   fragmentOmitted: boolean;
 }
 
-type UrlVerdict = AvailableUrl | { available: false; reason: UrlRefusalReason };
+export type UrlVerdict = AvailableUrl | { available: false; reason: UrlRefusalReason };
 
 /** Whether a web address may be shown outside, and in which reduced form. It warns only where it is told the field. */
 export function sanitizeHttpUrl(

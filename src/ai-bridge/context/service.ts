@@ -1,15 +1,16 @@
 import type { ContextCatalog } from "../../../model/ai-bridge/context.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { createCatalog } from "./catalog.ts";
 import { createCardsPreview, createTasksPreview } from "./preview.ts";
 import { normalizeDomain, validateContextPreviewRequest } from "./request.ts";
 import { openSnapshot } from "./selection.ts";
 import { createSnapshot } from "./snapshot.ts";
 
-interface ContextServiceOptions {
-  recoveryGate?: RecoveryGate;
+export interface ContextServiceOptions {
+  recoveryGate?: AiBridgeGate;
   contextProvider?: typeof readTasksContext;
 }
 
@@ -18,7 +19,7 @@ export function createAiBridgeContextService({
   recoveryGate = processGate,
   contextProvider = readTasksContext,
 }: ContextServiceOptions = {}) {
-  const assertAllowed = (step: string) => recoveryGate.assertAiBridgeAllowed(`ai_bridge_${step}`, "aiBridgePrompt");
+  const assertAllowed = (step: string) => assertAiBridgeAllowed(recoveryGate, `ai_bridge_${step}`, "aiBridgePrompt");
 
   return Object.freeze({
     createCatalog(domain: unknown): ContextCatalog {

@@ -1,11 +1,6 @@
-import type { ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
+import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type {
-  ContextWarning,
-  SafeAddress,
-  TasksArtifacts,
-  TasksSafeContext,
-} from "../../../model/ai-bridge/safe-context.ts";
+import type { SafeAddress, TasksArtifacts, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
 import { refuseContext } from "./context-error.ts";
 import { getSafeLocalAttachmentMetadata } from "./local-attachment.ts";
 import { sanitizeText } from "./sanitize-text.ts";

@@ -16,7 +16,7 @@ export interface CheckedCardsSettings extends Required<Omit<CardsPromptSettings,
   maxLinksPerCard: number | null;
 }
 
-interface CardsGenerationSettings extends CheckedCardsSettings {
+export interface CardsGenerationSettings extends CheckedCardsSettings {
   maxLinksPerCard: number;
   slotMapping: "manual-preview";
   cardIdAssignment: "backend-only";

@@ -1,7 +1,8 @@
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AdvisoryCardReference, ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate } from "../../gate/gate.ts";
 import type { CardsImportConstraints } from "../answers/cards-schema.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { createTokenRegistry, type TokenRegistry } from "../token-registry.ts";
 
 /** What a prompt for cards has promised, and which card each of its references stood for. */
@@ -23,8 +24,8 @@ export interface PromptContextPackage {
 
 export type PromptContexts = Pick<TokenRegistry<PromptContextPackage>, "create" | "read">;
 
-interface PromptContextsOptions {
-  recoveryGate?: RecoveryGate;
+export interface PromptContextsOptions {
+  recoveryGate?: AiBridgeGate;
   now?: () => Date;
 }
 
@@ -49,7 +50,7 @@ export function createAiBridgeCardsPromptRegistryService({
     },
     assertAllowed: (step) => {
       const capability = step === "create" ? "aiBridgePrompt" : "aiBridgeImport";
-      recoveryGate.assertAiBridgeAllowed(`ai_bridge_cards_prompt_context_${step}`, capability);
+      assertAiBridgeAllowed(recoveryGate, `ai_bridge_cards_prompt_context_${step}`, capability);
     },
     now,
   });

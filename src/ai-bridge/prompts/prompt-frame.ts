@@ -7,7 +7,7 @@ interface JsonSection {
   value: unknown;
 }
 
-interface PromptSections {
+export interface PromptSections {
   targetContract: TargetContract;
   instructions: readonly string[];
   request: JsonSection;

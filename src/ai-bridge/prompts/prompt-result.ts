@@ -1,6 +1,7 @@
+import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import type { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
-import type { ContextPreview, ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
+import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_PROMPT_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, stableClone } from "../../../model/json.ts";
 import { checksumText } from "../../storage/atomic-json.ts";
@@ -13,7 +14,7 @@ export type PromptSizeLimits = Pick<
   "softPromptCharacters" | "hardPromptCharacters" | "hardPromptBytes"
 >;
 
-interface ComposedPrompt {
+export interface ComposedPrompt {
   preview: ContextPreview;
   /** What was cleaned from the user's own words. */
   requestWarnings: ContextWarning[];

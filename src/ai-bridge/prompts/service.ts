@@ -2,14 +2,16 @@ import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardsPromptResult, PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { stableClone } from "../../../model/json.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
 import { listCardReferences } from "../context/card-references.ts";
 import { createCardsPreview, createTasksPreview } from "../context/preview.ts";
 import { openSnapshot } from "../context/selection.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { checksumValue } from "../stable-json.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";
 import {
+  createAiBridgeCardsPromptRegistryService,
   defaultAiBridgeCardsPromptRegistryService,
   type PromptContextPackage,
   type PromptContexts,
@@ -19,21 +21,18 @@ import { createPromptResult, type PromptSizeLimits } from "./prompt-result.ts";
 import { type ValidatedPromptRequest, validateCardsPromptRequest, validateTaskPromptRequest } from "./request.ts";
 import { composeTaskPrompt } from "./task-prompt.ts";
 
-interface PromptServiceOptions {
-  recoveryGate?: RecoveryGate;
+export interface PromptServiceOptions {
+  recoveryGate?: AiBridgeGate;
   contextProvider?: typeof readTasksContext;
   cardsPromptRegistry?: PromptContexts;
   promptLimits?: Partial<PromptSizeLimits>;
 }
 
 /** Writes the texts that the user carries to an assistant. All that stays is what the references of cards stand for. */
-export function createAiBridgePromptService({
-  recoveryGate = processGate,
-  contextProvider = readTasksContext,
-  cardsPromptRegistry = defaultAiBridgeCardsPromptRegistryService,
-  promptLimits,
-}: PromptServiceOptions = {}) {
-  const limits = { ...AI_BRIDGE_PROMPT_LIMITS, ...promptLimits };
+export function createAiBridgePromptService(options: PromptServiceOptions = {}) {
+  const { recoveryGate = processGate, contextProvider = readTasksContext } = options;
+  const { cardsPromptRegistry = registryBehind(options.recoveryGate) } = options;
+  const limits = { ...AI_BRIDGE_PROMPT_LIMITS, ...options.promptLimits };
 
   /** Keeps under a token what the answer to a prompt may do, and which cards it speaks of. */
   function remember(
@@ -53,7 +52,7 @@ export function createAiBridgePromptService({
 
   return {
     createTaskPrompt(body: unknown): PromptResult {
-      recoveryGate.assertAiBridgeAllowed("ai_bridge_tasks_prompt", "aiBridgePrompt");
+      assertAiBridgeAllowed(recoveryGate, "ai_bridge_tasks_prompt", "aiBridgePrompt");
       const request = validateTaskPromptRequest(body);
       const { contextRequest, settings, warnings: requestWarnings } = request;
       const preview = createTasksPreview(openSnapshot(contextProvider(), contextRequest), contextRequest);
@@ -62,7 +61,7 @@ export function createAiBridgePromptService({
     },
 
     createCardsPrompt(body: unknown): CardsPromptResult {
-      recoveryGate.assertAiBridgeAllowed("ai_bridge_cards_prompt", "aiBridgePrompt");
+      assertAiBridgeAllowed(recoveryGate, "ai_bridge_cards_prompt", "aiBridgePrompt");
       const request = validateCardsPromptRequest(body);
       const { contextRequest, settings, warnings: requestWarnings } = request;
       const snapshot = openSnapshot(contextProvider(), contextRequest);
@@ -98,6 +97,12 @@ export function createAiBridgePromptService({
 }
 
 export const defaultAiBridgePromptService = createAiBridgePromptService();
+
+/** A gate of its own needs a registry that asks the same one. */
+function registryBehind(recoveryGate?: AiBridgeGate): PromptContexts {
+  if (!recoveryGate) return defaultAiBridgeCardsPromptRegistryService;
+  return createAiBridgeCardsPromptRegistryService({ recoveryGate });
+}
 
 /** The Safe Context must still be the one that the user has seen. */
 function assertSeen(

@@ -11,7 +11,7 @@ import { createBinding } from "../binding.ts";
 import { importTasks } from "./imported-state.ts";
 import { defaultAiBridgePreviewTokenService, type TaskImportRegistryPayload } from "./previews.ts";
 
-interface TaskImportApplyOptions extends ApplyOptions {
+export interface TaskImportApplyOptions extends ApplyOptions {
   tokenService?: typeof defaultAiBridgePreviewTokenService;
   taskStore?: Pick<TasksStore, "mutateTasksState">;
   now?: () => Date;

@@ -3,11 +3,12 @@ import type { ImportIssue, TaskImportPreview, TaskImportRow } from "../../../mod
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { AI_BRIDGE_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
 import { isPlainObject, stableClone } from "../../../model/json.ts";
-import { recoveryGate as processGate, type RecoveryGate } from "../../gate/gate.ts";
+import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
 import { compareIssues, createIssue } from "../answers/issues.ts";
 import { parseStrictJson } from "../answers/strict-json.ts";
 import { createBinding } from "../binding.ts";
+import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { checksumValue } from "../stable-json.ts";
 import { attachDuplicateWarnings, detectDuplicates } from "./duplicates.ts";
 import { createTaskImportModel } from "./model.ts";
@@ -16,8 +17,8 @@ import { type TaskImportRequest, validateDecisionIndexes, validateRequestDto } f
 import { readRows } from "./rows.ts";
 import { buildSummary } from "./summary.ts";
 
-interface TaskImportServiceOptions {
-  recoveryGate?: RecoveryGate;
+export interface TaskImportServiceOptions {
+  recoveryGate?: AiBridgeGate;
   contextProvider?: typeof readTasksContext;
   tokenService?: Pick<typeof defaultAiBridgePreviewTokenService, "create">;
 }
@@ -29,7 +30,7 @@ export function createAiBridgeTaskImportService({
   tokenService = defaultAiBridgePreviewTokenService,
 }: TaskImportServiceOptions = {}) {
   const assertAllowed = (step = "") =>
-    recoveryGate.assertAiBridgeAllowed(`ai_bridge_task_import_preview${step}`, "aiBridgeImport");
+    assertAiBridgeAllowed(recoveryGate, `ai_bridge_task_import_preview${step}`, "aiBridgeImport");
 
   function createPreview(body: unknown): TaskImportPreview {
     assertAllowed();

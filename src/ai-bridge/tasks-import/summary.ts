@@ -8,7 +8,7 @@ import type {
 import { DATE_FIELDS, type DateField, type TaskRecord, type TaskState } from "../../../model/tasks/state.ts";
 import { compareTexts } from "../answers/issues.ts";
 
-interface SummaryOptions {
+export interface SummaryOptions {
   importMode: ImportMode;
   sourceTaskCount: number;
   selectedTaskCount: number;

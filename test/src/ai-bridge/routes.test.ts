@@ -9,10 +9,12 @@ import { serve } from "../http-client.ts";
 test("a failure is answered with its own status, and logged when the server is at fault", async (context) => {
   const log = context.mock.method(console, "error", () => {}).mock;
   let failure: unknown;
-  const readOverview = () => {
-    throw failure;
+  const foundationService = {
+    getOverview: () => {
+      throw failure;
+    },
   };
-  const { send } = await serve(context, express().use(createAiBridgeRouter({ readOverview })));
+  const { send } = await serve(context, express().use(createAiBridgeRouter({ foundationService })));
   const ask = async (error: unknown) => {
     failure = error;
     const { status, text } = await send({ path: "/overview" });

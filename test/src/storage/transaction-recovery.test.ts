@@ -39,7 +39,7 @@ const configCases: [phase: string, config: Content, result: string, left: Conten
   ["completed", "broken", "completed", "next", "completed_invalid_target"],
   ["completed", "newer", "discarded_stale_completed", "newer"],
   ["completed", "previous", "discarded_stale_completed", "previous"],
-  ["prepared", "newer", "discarded_stale_prepared", "newer"],
+  ["config_committed", "newer", "discarded_stale_config_committed", "newer"],
 ];
 
 for (const [phase, config, result, left, recoveryResult] of configCases) {
@@ -134,8 +134,8 @@ test("a change that has lost a copy of its own keeps nobody out, unless it is ha
   }
 });
 
-test("no journal brings an older text back in the place of a damaged one that later changes had written", () => {
-  for (const phase of ["prepared", "verified", "completed", "rollback_started", "rolled_back"]) {
+test("a finished journal brings no older text back in the place of a damaged one that later changes had written", () => {
+  for (const phase of ["verified", "completed", "rolled_back"]) {
     replaceDisk(createMemoryDisk());
     prepareCoordinatedTransaction();
     editJournal({ phase, updatedAt: "2025-01-15T09:30:00.000Z" });
@@ -174,11 +174,10 @@ test("a restore goes on over the damaged file that it set out to replace, and ov
 
 const transactionFolder = path.normalize("/data/transactions/txn_1");
 const refusals: Record<string, { prepare: () => void; message: string; details: object }> = {
-  "a changed configuration that does not fit": {
+  "a changed configuration": {
     prepare() {
       prepareConfigTransaction();
-      put("config.json", "unfit");
-      put("tasks.json", "previous");
+      put("config.json", "newer");
     },
     message: "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
     details: { transactionId: "txn_1", transactionType: "card_id_migration", transactionFolder },
