@@ -20,6 +20,12 @@ interface AppIconEntry {
   updatedAt: string;
 }
 
+export interface CachedAppIcon {
+  filePath: string;
+  contentType: "image/png";
+  cached: boolean;
+}
+
 /** Both paths travel in the environment, never inside the script. */
 const EXTRACTION_SCRIPT = [
   "$ErrorActionPreference = 'Stop'",
@@ -48,7 +54,7 @@ appIconRouter.get("/", async (request, response) => {
       return;
     }
     const icon = await getCachedAppIcon(value);
-    if (icon) sendIcon(response, icon.filePath, "image/png");
+    if (icon) sendIcon(response, icon.filePath, icon.contentType);
     else response.status(404).json({ error: "Иконка приложения не найдена" });
   } catch (error) {
     console.error("Не удалось получить иконку приложения:", error);
@@ -60,7 +66,7 @@ appIconRouter.get("/", async (request, response) => {
 export async function getCachedAppIcon(
   commandValue: string,
   extract: ExtractIcon = extractIcon,
-): Promise<{ filePath: string; cached: boolean } | null> {
+): Promise<CachedAppIcon | null> {
   const sourcePath = getSupportedPath(commandValue);
   if (!sourcePath) return null;
   // A drive that doesn't answer must not hold up the server.
@@ -70,7 +76,7 @@ export async function getCachedAppIcon(
   const key = createHash("sha1").update(sourcePath.toLowerCase()).digest("hex");
   const entry = cache.find(key);
   if (entry?.mtimeMs === mtimeMs && fs.existsSync(cache.fileFor(entry.file))) {
-    return { filePath: cache.fileFor(entry.file), cached: true };
+    return { filePath: cache.fileFor(entry.file), contentType: "image/png", cached: true };
   }
   const file = `${fileNamePart(path.parse(sourcePath).name, 48) || "app"}-${key.slice(0, 12)}.png`;
   const filePath = cache.fileFor(file);
@@ -80,7 +86,7 @@ export async function getCachedAppIcon(
     return null;
   }
   cache.replace(key, { file, sourcePath, mtimeMs, updatedAt: new Date().toISOString() });
-  return { filePath, cached: false };
+  return { filePath, contentType: "image/png", cached: false };
 }
 
 /** Programs on a network share get no icon: showing the page would ask another computer, and tell it who does. */

@@ -16,9 +16,11 @@ interface FaviconEntry {
   source: FaviconSource;
 }
 
-interface CachedFavicon {
+export interface CachedFavicon {
+  host: string;
   filePath: string;
   contentType: string;
+  cached: boolean;
 }
 
 const cache = createIconCache<FaviconEntry>(CACHE_DIR);
@@ -65,7 +67,7 @@ async function getCachedFavicon(value: unknown, { forceRefresh = false } = {}): 
     const isUsable = isImageType(contentType) && fs.existsSync(filePath);
     // The entry may be older than the check of what is stored, or come with a folder from elsewhere.
     if (isUsable && isSafeToDraw(fs.readFileSync(filePath), contentType)) {
-      return { filePath, contentType };
+      return { host, filePath, contentType, cached: true };
     }
     cache.replace(host, null);
   }
@@ -105,7 +107,7 @@ async function storeFavicon(host: string, url: URL): Promise<CachedFavicon | nul
   fs.writeFileSync(filePath, icon.image);
   const { contentType, source } = icon;
   cache.replace(host, { file, contentType, updatedAt: new Date().toISOString(), source });
-  return { filePath, contentType };
+  return { host, filePath, contentType, cached: false };
 }
 
 function getCachedFileName(host: string, contentType: string): string {
