@@ -22,8 +22,8 @@ const stepsToRequest = (composer: string): TourDraft["steps"] => [
 ];
 
 /**
- * The overview, the way to a request and the way back. The first way has two views, the choice of data and the settings, which never stand
- * on the screen together: their steps are optional, so that each view shows its own.
+ * The overview, the way to a request and the way back. The first way has two views, the choice of data and the settings,
+ * which never stand on the screen together: their steps are optional, so that each view shows its own.
  */
 export const aiBridgeTours: readonly TourDraft[] = [
   {
