@@ -3,7 +3,9 @@ import { createHandle, followHandle } from "../../ui/drag-handle.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { demand, findCardPlace, getActiveWorkspaceBlocks } from "../document.ts";
+import { demand, findCard, findCardPlace, getActiveWorkspaceBlocks } from "../document.ts";
+import { describeEditors } from "../editors.ts";
+import { getLinkKey } from "../links/link-keys.ts";
 import { saveAndRender } from "../saving.ts";
 import { type CardSlot, getProjectCardTargetIndex } from "./card-target.ts";
 
@@ -28,7 +30,7 @@ export function createBlockDragHandle(cardId: string): HTMLElement {
 function dragCard(press: PointerEvent, handle: HTMLElement, cardId: string): void {
   const card = handle.closest<HTMLElement>(".project-card");
   const grid = card?.parentElement;
-  if (!card || !grid || isDragging() || isBeingEdited(card)) return;
+  if (!card || !grid || isDragging()) return;
   let cards: HTMLElement[] = [];
   let slots: CardSlot[] = [];
   let from = 0;
@@ -46,6 +48,7 @@ function dragCard(press: PointerEvent, handle: HTMLElement, cardId: string): voi
   startDrag(press, handle, {
     distance: 6,
     begin() {
+      if (isBeingEdited(cardId)) return null;
       // The arrow keys may have moved the card since it was pressed.
       cards = [...grid.querySelectorAll<HTMLElement>(":scope > .project-card")];
       slots = cards.map(measureOnPage);
@@ -70,10 +73,10 @@ function dragCard(press: PointerEvent, handle: HTMLElement, cardId: string): voi
   });
 }
 
-const FORMS = ".inline-block-input, .link-form-panel, .delete-pending, .block-icon-picker";
-
-function isBeingEdited(card: HTMLElement): boolean {
-  return card.querySelector(FORMS) !== null;
+/** Not by a title that the press on the handle has ended. */
+function isBeingEdited(cardId: string): boolean {
+  const linkKeys = findCard(cardId)?.links.map(getLinkKey) ?? [];
+  return describeEditors([cardId, ...linkKeys]) !== "";
 }
 
 function showGrip(handle: HTMLElement, isGrabbed: boolean): void {
@@ -105,8 +108,7 @@ function createProjectCardDragPreview(card: HTMLElement): HTMLElement {
 function moveCardByKey(cardId: string, steps: number): void {
   const from = getActiveWorkspaceBlocks().findIndex((card) => card.id === cardId);
   const to = from + steps;
-  const card = document.querySelector<HTMLElement>(`#grid > .project-card[data-block-index="${from}"]`);
-  if (!getActiveWorkspaceBlocks()[to] || !card || isBeingEdited(card)) return;
+  if (!getActiveWorkspaceBlocks()[to] || isBeingEdited(cardId)) return;
   moveCard(cardId, to, `: место ${to + 1}`);
   followHandle(`#grid > [data-block-index="${to}"]`);
 }

@@ -77,6 +77,8 @@ test("a link is dragged within its card and into an empty one", async (context) 
 
 test("a card is dragged past the task widget, which keeps its place", async (context) => {
   const { page, card, cardHandle, stored } = await openCards(context);
+  // The press on the handle ends the editing of a title, and begins the drag.
+  await card("Сайт").getByRole("button", { name: "Изменить название карточки" }).click();
   await drag(page, cardHandle("Сайт"), card("Пусто"));
   await page.mouse.up();
   const titles = await page.locator("#grid > .card h2").allTextContents();
