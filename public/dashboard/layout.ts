@@ -7,7 +7,7 @@ import { getActiveWorkspace, getArchivedWorkspaces, getAvailableWorkspaces } fro
 import { closeLostEditors, describeEditors, findEditor } from "./editors.ts";
 import { drawHeader } from "./header/header.ts";
 import { isAddingLink } from "./links/add-link.ts";
-import { iconVersion } from "./links/link-icon.ts";
+import { faviconCacheBust } from "./links/link-icon.ts";
 import { getLinkKey } from "./links/link-keys.ts";
 import { page } from "./neighbours.ts";
 import { dashboard } from "./state.ts";
@@ -85,7 +85,7 @@ function createCardSlot(workspaceId: string, card: CardRecord, index: number): S
   const canBeSwapped = getAvailableWorkspaces().length > 1;
   return {
     key: card.id ?? `${workspaceId}:${index}`,
-    data: [card, index, linkKeys, editors, isEditMode, isAddingLink(), iconVersion, canBeSwapped],
+    data: [card, index, linkKeys, editors, isEditMode, isAddingLink(), faviconCacheBust, canBeSwapped],
     draw: (shown) => createBlock(card, index, shown),
   };
 }

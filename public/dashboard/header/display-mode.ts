@@ -1,22 +1,35 @@
 import { setPressed } from "../../ui/buttons.ts";
 import { readStoredChoice, storeChoice } from "../../ui/stored-choice.ts";
 
-const STORAGE_KEY = "tamselQuillet.displayMode";
+/** How the links of a card are laid out outside edit mode: big buttons, or a list. */
+type DisplayMode = "large" | "compact";
 
-/** Lets the user choose how the links of a card are laid out outside edit mode: as big buttons, or as a list. */
+const DISPLAY_MODE_STORAGE_KEY = "tamselQuillet.displayMode";
+
 export function setUpDisplayMode(): void {
   for (const button of modeButtons()) {
     button.addEventListener("click", () => {
-      const mode = button.dataset.displayMode ?? "";
+      const mode = readMode(button.dataset.displayMode);
       showDisplayMode(mode);
-      storeChoice(STORAGE_KEY, mode);
+      saveDisplayMode(mode);
     });
   }
-  showDisplayMode(readStoredChoice(STORAGE_KEY));
+  showDisplayMode(loadDisplayMode());
 }
 
-function showDisplayMode(choice: string | null): void {
-  const mode = choice === "large" ? "large" : "compact";
+function loadDisplayMode(): DisplayMode {
+  return readMode(readStoredChoice(DISPLAY_MODE_STORAGE_KEY));
+}
+
+function saveDisplayMode(mode: DisplayMode): void {
+  storeChoice(DISPLAY_MODE_STORAGE_KEY, mode);
+}
+
+function readMode(value: unknown): DisplayMode {
+  return value === "large" ? "large" : "compact";
+}
+
+function showDisplayMode(mode: DisplayMode): void {
   document.body.classList.toggle("display-large", mode === "large");
   document.body.classList.toggle("display-compact", mode === "compact");
   for (const button of modeButtons()) setPressed(button, button.dataset.displayMode === mode);

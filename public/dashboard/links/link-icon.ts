@@ -5,10 +5,10 @@ import { hasIcon, loadIcon } from "./icon-loader.ts";
 import { findLinkType } from "./link-types.ts";
 
 /** Goes with every site's icon address, so that icons fetched anew are seen. */
-export let iconVersion = "";
+export let faviconCacheBust = "";
 
 export function renewSiteIcons(): void {
-  iconVersion = String(Date.now());
+  faviconCacheBust = String(Date.now());
 }
 
 type Target = Pick<LinkRecord, "type" | "value">;
@@ -17,7 +17,7 @@ type Target = Pick<LinkRecord, "type" | "value">;
 export function createLinkIconElement(link: Target): HTMLElement {
   const type = findLinkType(link.type);
   if (!type?.picture) return createSubstituteIcon(link);
-  const address = type.picture(link.value, iconVersion);
+  const address = type.picture(link.value, faviconCacheBust);
   return address ? createImage(address, () => createSubstituteIcon(link)) : createSign(type.icon);
 }
 

@@ -4,7 +4,7 @@ import { placeChildren } from "../../ui/slots.ts";
 import { describeEditors, findEditor } from "../editors.ts";
 import { dashboard } from "../state.ts";
 import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";
-import { iconVersion } from "./link-icon.ts";
+import { faviconCacheBust } from "./link-icon.ts";
 import { getLinkKey } from "./link-keys.ts";
 import { createLinkRow } from "./link-row.ts";
 
@@ -35,7 +35,7 @@ function createLinkRows({ id: cardId = "", links }: CardRecord, blockIndex: numb
   return links.flatMap((link, linkIndex) => {
     const linkKey = getLinkKey(link);
     if (linkKey === added) return []; // until it is saved, its form stands for it
-    const data = JSON.stringify([linkKey, link, describeEditors([linkKey]), isEditMode, iconVersion]);
+    const data = JSON.stringify([linkKey, link, describeEditors([linkKey]), isEditMode, faviconCacheBust]);
     const row = shownRows.get(data) ?? createLinkRow(link);
     setAttributes(row, { "data-block-index": blockIndex, "data-link-index": linkIndex, "data-row": linkIndex });
     rowData.set(row, data);
