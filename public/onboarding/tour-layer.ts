@@ -17,9 +17,8 @@ export function createTourLayer({ screenId, steps }: TourDefinition) {
   const card = element(
     "section",
     { class: "panel panel-overlay onboarding-card" },
-    progress,
-    title,
-    text,
+    // The focus stays on "Далее": each next step is read out from here.
+    element("div", { "aria-live": "polite", "aria-atomic": true }, progress, title, text),
     element(
       "div",
       { class: "onboarding-actions" },

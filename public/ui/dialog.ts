@@ -19,10 +19,12 @@ export interface DialogParts {
 
 let dialogCount = 0;
 
-/** The frame of every dialog, named by its title. `openModal` shows it. */
+/** The frame of every dialog, named by its title and described by the text below. `openModal` shows it. */
 export function createDialog(parts: DialogParts): HTMLElement {
   dialogCount += 1;
   const titleId = `dialogTitle${dialogCount}`;
+  const descriptionId = `dialogDescription${dialogCount}`;
+  const description = [line("dialog-text", parts.text), line("dialog-details", parts.details)].filter(Boolean);
   return element(
     "section",
     {
@@ -30,6 +32,7 @@ export function createDialog(parts: DialogParts): HTMLElement {
       role: parts.role ?? "dialog",
       "aria-modal": true,
       "aria-labelledby": titleId,
+      "aria-describedby": description.length > 0 ? descriptionId : null,
     },
     element(
       "div",
@@ -40,8 +43,7 @@ export function createDialog(parts: DialogParts): HTMLElement {
         { class: "dialog-heading" },
         line("eyebrow", parts.eyebrow),
         element("h2", { class: "dialog-title", id: titleId }, ...parts.title),
-        line("dialog-text", parts.text),
-        line("dialog-details", parts.details),
+        description.length > 0 && element("div", { id: descriptionId }, ...description),
         ...(parts.heading ?? []),
       ),
       parts.closeButton,

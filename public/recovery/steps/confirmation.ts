@@ -43,6 +43,8 @@ export async function askToRestore(preview: RecoveryPreview, circumstances: Circ
   );
   consent.querySelector("input")?.setAttribute("data-recovery-confirm-checkbox", "true");
   const dialog = createQuestion(preview, circumstances, [consent, cancel, confirm]);
+  // What the restore does is read out again with the button that begins it.
+  setAttributes(confirm, { "aria-describedby": dialog.getAttribute("aria-describedby") });
 
   return (await ask({ dialog, cancel, answers: [[confirm, () => true]] })) === true;
 }
@@ -90,18 +92,7 @@ function createQuestion(preview: RecoveryPreview, circumstances: Circumstances, 
     footer,
   });
   setAttributes(dialog, { "data-onboarding-id": "recovery-confirmation-dialog" });
-  describeByText(dialog);
   return dialog;
-}
-
-/** What the restore does is read out with the question, and again with the button that begins it. */
-function describeByText(dialog: HTMLElement): void {
-  const text = dialog.querySelector(".dialog-text");
-  if (!text) return;
-  text.id = "recoveryConfirmText";
-  for (const described of [dialog, dialog.querySelector(".button-destroy")]) {
-    described?.setAttribute("aria-describedby", text.id);
-  }
 }
 
 function createCaution({ removed, hidesLosses }: ChangeSummary, losesChange: boolean): HTMLElement {

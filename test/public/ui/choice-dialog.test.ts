@@ -16,7 +16,7 @@ test("a dialog of choices answers with the one taken, and no held or hasty key a
         { value: 1, label: "Недоступно", disabled: true },
         { value: 3, label: "Навсегда" },
       ];
-      const answer = await ui.choose({ choices });
+      const answer = await ui.choose({ choices, text: "Вернуть будет нельзя." });
       picked.push(answer, await ui.confirm({ confirmLabel: "Точно", danger: true }));
     });
     document.body.replaceChildren(ask);
@@ -31,6 +31,7 @@ test("a dialog of choices answers with the one taken, and no held or hasty key a
 
   await page.keyboard.down("Enter");
   await page.waitForSelector("[data-dialog-value='3']:focus");
+  await page.getByRole("dialog", { description: "Вернуть будет нельзя." }).waitFor();
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   await page.keyboard.down("Enter");
