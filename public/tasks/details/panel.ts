@@ -21,7 +21,7 @@ const NOTICES: Readonly<Record<DetailsView["progress"], string>> = {
   ready: "",
   creating: "Создаём task…",
   saving: "Сохраняем изменения…",
-  unloaded: "Задачи сейчас не загружены. Введённое остаётся здесь: попробуйте сохранить ещё раз.",
+  unloaded: "Задачи сейчас не загружены. Введённое остаётся здесь: попробуй сохранить ещё раз.",
 };
 
 export type DetailsPanel = ReturnType<typeof createPanel>;

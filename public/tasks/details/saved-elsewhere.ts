@@ -47,7 +47,11 @@ export function createSavedElsewhere(): Section {
   const notice = element(
     "section",
     { class: "tasks-details-elsewhere", role: "status" },
-    element("p", {}, "Пока вы правили, это же сохранили в другом окне. «Сохранить» поставит на его место ваш вариант."),
+    element(
+      "p",
+      {},
+      "Пока шла правка, это же сохранили в другом окне. «Сохранить» поставит на его место твой вариант.",
+    ),
     list,
   );
   let shown = "";
