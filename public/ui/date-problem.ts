@@ -1,4 +1,5 @@
 import { element } from "./element.ts";
+import { markInvalid } from "./fields.ts";
 import { whenReleased } from "./press.ts";
 
 export const DATE_PROBLEM = "Такой даты нет, или она неполная.";
@@ -8,7 +9,7 @@ export function createDateProblem(input: HTMLInputElement): HTMLElement {
   const problem = element("span", { class: "field-hint form-error", role: "alert" }, DATE_PROBLEM);
   const show = (isWrong: boolean) => {
     problem.hidden = !isWrong;
-    input.classList.toggle("input-invalid", isWrong);
+    markInvalid(input, isWrong);
   };
   show(false);
   input.addEventListener("focus", () => show(false));

@@ -1,4 +1,4 @@
-import { type Child, element } from "./element.ts";
+import { type Child, element, setAttributes } from "./element.ts";
 
 /** A control under its caption. */
 export function createField(caption: string, control: HTMLElement, ...hint: Child[]): HTMLElement {
@@ -30,4 +30,10 @@ export function listenForEnd(field: HTMLInputElement, finish: () => void, giveUp
     event.preventDefault();
     end();
   });
+}
+
+/** Tells a field whose content is refused from the others, for the eye and for the ear. */
+export function markInvalid(field: HTMLElement, isInvalid: boolean): void {
+  field.classList.toggle("input-invalid", isInvalid);
+  setAttributes(field, { "aria-invalid": isInvalid || null });
 }

@@ -1,7 +1,7 @@
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { createChoice } from "../../ui/choice.ts";
-import { type Attributes, element, setAttributes } from "../../ui/element.ts";
-import { createField } from "../../ui/fields.ts";
+import { type Attributes, element } from "../../ui/element.ts";
+import { createField, markInvalid } from "../../ui/fields.ts";
 import { whenReleased } from "../../ui/press.ts";
 
 /**
@@ -20,8 +20,7 @@ function createJudgedField(
     field.setCustomValidity(fault);
     await whenReleased(); // the words would move the button that is being pressed
     if (fault !== field.validationMessage) return;
-    setAttributes(field, { "aria-invalid": fault ? true : null });
-    field.classList.toggle("input-invalid", fault !== "");
+    markInvalid(field, fault !== "");
     words.classList.toggle("form-error", fault !== "");
     words.textContent = fault || hint;
     words.hidden = words.textContent === "";

@@ -2,7 +2,7 @@ import type { LinkRecord } from "../../../model/dashboard.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { createButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { listenForEnd } from "../../ui/fields.ts";
+import { listenForEnd, markInvalid } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { connectAutoLinkLabel, connectTypeHints, createLinkFormField } from "./link-form-fields.ts";
@@ -140,7 +140,7 @@ function createMessage(inputs: HTMLInputElement[]) {
   const line = element("p", { class: "link-form-message", "aria-live": "polite" });
   const clear = () => {
     line.replaceChildren();
-    for (const input of inputs) input.classList.remove("input-invalid");
+    for (const input of inputs) markInvalid(input, false);
   };
   for (const input of inputs) input.addEventListener("input", clear);
   return {
@@ -150,7 +150,7 @@ function createMessage(inputs: HTMLInputElement[]) {
       clear();
       line.classList.toggle("link-form-message-error", glyph === "!");
       line.replaceChildren(icon(glyph), text);
-      failedInput?.classList.add("input-invalid");
+      if (failedInput) markInvalid(failedInput, true);
       failedInput?.focus();
       line.parentElement?.scrollIntoView({ block: "nearest" });
     },

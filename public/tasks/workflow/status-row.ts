@@ -52,6 +52,7 @@ export function createStatusRow({ status: { id, terminalType } }: ShownStatus, t
     update(shown) {
       const { status } = shown;
       setAttributes(row, {
+        "aria-label": status.label, // tells the tools of the rows apart for those who hear them
         "data-status-color": status.color || "gray",
         "data-status-enabled": status.enabled !== false,
         "data-selected": shown.isSelected,
