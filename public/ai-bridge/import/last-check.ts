@@ -39,7 +39,7 @@ export function createLastCheck(
 
   const fields = element(
     "fieldset",
-    { class: "bridge-part import-lock" },
+    { class: "bridge-part" },
     reviewed,
     agreed,
     phraseField && element("div", { class: "columns" }, createField(`Введите: ${loss?.phrase?.text}`, phraseField)),

@@ -49,7 +49,7 @@ export function createPreviewView<Preview, Result>(
   const lists = parts.decisions.filter((list) => list !== null);
   const decisions = element(
     "fieldset",
-    { class: "import-lock" },
+    {},
     lists.length > 0 && element("div", { class: "panel rows", "data-onboarding-id": `${tourName}-body` }, ...lists),
   );
   const footer = element(
