@@ -155,7 +155,7 @@ function getRecoveryNextStep(state: RecoveryState): string {
     return "Перезапустите Quillet: при запуске он проверит данные заново. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
   }
   if (isSoundAgain(state)) return RESTART;
-  if (isDamageForGood(state)) return START_AFRESH;
+  if (isDamageForGood(state)) return startAfresh(state);
   return hasRecoverySources(state)
     ? "Перейдите к резервным копиям и выберите подходящее сохранённое состояние."
     : "Повторите безопасную проверку состояния. Не изменяйте файлы вручную и не запускайте восстановление повторно.";
@@ -166,8 +166,14 @@ export function isCopyAdvised(state: RecoveryState): boolean {
   return !isSoundAgain(state) && !findRemedy(state);
 }
 
-const START_AFRESH =
-  "Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите оба файла в другое место: Quillet начнёт с пустого рабочего пространства.";
+/** While anything else is left, a start takes the missing files for lost and stays closed. */
+function startAfresh({ overview }: RecoveryState): string {
+  const remainder =
+    overview?.currentState.config.status === "ready"
+      ? "всё, кроме «config.json»: рабочие пространства останутся, а задачи начнутся заново."
+      : "всё, что в ней есть: Quillet начнёт с пустого рабочего пространства.";
+  return `Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите из папки с данными в другое место ${remainder}`;
+}
 
 /** What the files hold is damaged, and no copy can replace it: damaged tasks need one that has some. */
 function isDamageForGood({ runtime, catalog, overview }: RecoveryState): boolean {

@@ -3,7 +3,7 @@ import fs from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import type { Page, Response } from "playwright-core";
-import { startProgram } from "../../src/program.ts";
+import { type RunningProgram, startProgram } from "../../src/program.ts";
 import { openDashboard } from "../dashboard/dashboard.ts";
 
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
@@ -33,6 +33,17 @@ async function openRenamed(context: test.TestContext) {
   const opened = await openDashboard(context, { appTitle: "Раньше" });
   await renameOnPage(opened.page, "Сейчас");
   return opened;
+}
+
+/** Restarts the program on what is left of its folder. */
+async function restartOn(context: test.TestContext, page: Page, program: RunningProgram, damage: () => void) {
+  await page.goto("about:blank"); // it may still be loading
+  await program.stop();
+  damage();
+  const again = await startProgram({ dataDir: program.dataDir });
+  context.after(again.stop);
+  await page.goto(again.url);
+  return again;
 }
 
 test("an earlier copy brings its data back, and the next change builds on them", async (context) => {
@@ -75,11 +86,9 @@ test("where only the settings are damaged, their copies are offered, and the tas
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ title: "Остаётся", expectedRevision }),
   });
-  await program.stop();
-  fs.writeFileSync(path.join(program.dataDir, "config.json"), '{"workspaces": [');
-  const again = await startProgram({ dataDir: program.dataDir });
-  context.after(again.stop);
-  await page.goto(again.url);
+  const again = await restartOn(context, page, program, () => {
+    fs.writeFileSync(path.join(program.dataDir, "config.json"), '{"workspaces": [');
+  });
   await press(page, "Выбрать резервную копию");
   await press(page, /^Проверить будущие изменения/);
   await confirmRestore(page);
@@ -88,32 +97,34 @@ test("where only the settings are damaged, their copies are offered, and the tas
   assert.equal(tasks[0].title, "Остаётся");
 });
 
-const betterThanACopy: Record<string, { damage: (dataDir: string) => void; advice: string }> = {
-  "nothing can be restored": {
-    damage(dataDir) {
-      fs.rmSync(path.join(dataDir, "backups"), { recursive: true });
-      fs.writeFileSync(path.join(dataDir, "config.json"), "{");
-    },
-    advice: "перенесите оба файла в другое место",
-  },
-  "a newer version has saved the tasks": {
-    damage: (dataDir) => fs.writeFileSync(path.join(dataDir, "tasks.json"), '{"schemaVersion": 2}'),
-    advice: "Обновите программу",
-  },
-};
-
-for (const [what, { damage, advice }] of Object.entries(betterThanACopy)) {
-  test(`where ${what}, the center says what to do instead`, async (context) => {
+for (const [damaged, advice] of [
+  ["config.json", "всё, что в ней есть"],
+  ["tasks.json", "всё, кроме «config.json»"],
+] as const) {
+  test(`where no copy can replace a damaged ${damaged}, the center says how to begin anew, and that works`, async (context) => {
     const { page, program } = await openDashboard(context);
-    await page.goto("about:blank"); // it may still be loading
-    await program.stop();
-    damage(program.dataDir);
-    const again = await startProgram({ dataDir: program.dataDir });
-    context.after(again.stop);
-    await page.goto(again.url);
+    const { dataDir } = program;
+    const again = await restartOn(context, page, program, () => {
+      fs.rmSync(path.join(dataDir, "backups"), { recursive: true });
+      fs.writeFileSync(path.join(dataDir, "config.backup.json"), "");
+      fs.writeFileSync(path.join(dataDir, damaged), "{");
+    });
     await page.getByText(advice).waitFor();
+    await restartOn(context, page, again, () => {
+      const others = fs.readdirSync(dataDir).filter((name) => damaged === "config.json" || name !== "config.json");
+      for (const name of others) fs.rmSync(path.join(dataDir, name), { recursive: true });
+    });
+    await page.waitForSelector("#grid .card");
   });
 }
+
+test("who opens the tasks of a newer version is told to update", async (context) => {
+  const { page, program } = await openDashboard(context);
+  await restartOn(context, page, program, () => {
+    fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"schemaVersion": 2}');
+  });
+  await page.getByText("Обновите программу").waitFor();
+});
 
 test("a change that could not be saved is saved before a restore, or its loss is told", async (context) => {
   const { page, errors, readConfig } = await openRenamed(context);
@@ -161,11 +172,9 @@ test("a success from before does not stand over new trouble", async (context) =>
 
 test("with a damaged task file there is only the way back, and it leads to the dashboard", async (context) => {
   const { page, program } = await openRenamed(context);
-  await program.stop();
-  fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
-  const again = await startProgram({ dataDir: program.dataDir });
-  context.after(again.stop);
-  await page.goto(again.url);
+  await restartOn(context, page, program, () => {
+    fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
+  });
   await page.getByRole("heading", { name: "Не удалось проверить задачи" }).waitFor();
   assert.equal(await page.getByRole("button", { name: "Dashboard недоступен" }).isDisabled(), true);
   await page.keyboard.press("Escape");
