@@ -28,4 +28,4 @@ export function createIssues(title: string, issues: readonly Issue[], tone: "amb
 
 /** Neither the whole answer, nor one of its items, nor what the page sends along with it. */
 const isMember = (path: string) =>
-  /\w$/.test(path) && !/^(jsonText|taskDecisions|mappings|lifecycleResolutions)$/.test(path);
+  !/^(?:\$|\w+\[\d+\]|jsonText|taskDecisions|mappings|lifecycleResolutions)?$/.test(path);
