@@ -10,6 +10,11 @@ interface AnswerHandlers {
   onClear(): void;
 }
 
+export interface CheckButton {
+  label: string;
+  isDisabled: boolean;
+}
+
 /** Where the answer is pasted. The field stays as it is, whatever happens around it. */
 export function createAnswerCard(
   { fieldId, placeholder }: AnswerTexts,
@@ -66,12 +71,9 @@ export function createAnswerCard(
     focusCheck: () => checkButton.focus(),
 
     /** Without a check button here, another place leads on. */
-    update(
-      check: { label: string; disabled: boolean } | null,
-      state: { isLocked: boolean; isApplying: boolean; hasPreview: boolean },
-    ): void {
+    update(check: CheckButton | null, state: { isLocked: boolean; isApplying: boolean; hasPreview: boolean }): void {
       checkButton.hidden = check === null;
-      checkButton.disabled = check?.disabled ?? true;
+      checkButton.disabled = check?.isDisabled ?? true;
       checkButton.textContent = check?.label ?? "";
       checkButton.classList.toggle("button-primary", !state.hasPreview);
       const rows = state.hasPreview ? 5 : 16;

@@ -1,9 +1,10 @@
 import type { CardsApplyResult, CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import { createDisclosure } from "../../ui/disclosure.ts";
+import { element } from "../../ui/element.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { normalizeStatus } from "../flow-state.ts";
 import { createCardsCheck } from "./cards-check.ts";
-import { createHelp } from "./help.ts";
 import { createImportFlow } from "./import-flow.ts";
 import type { Figure, ImportKind, PreviewFacts } from "./import-kind.ts";
 import type { LastCheckTexts } from "./last-check.ts";
@@ -25,7 +26,7 @@ function createCardsImportKind(
 ): ImportKind<CardsImportPreview, CardsApplyResult> {
   const { api, hasUnsavedChange, reloadAuthoritativeAfterCardsApply } = around;
   const checks = createCardsCheck(around);
-  const formatHelp = createHelp(
+  const formatHelp = createNote(
     "Если ответ не распознаётся",
     "Используйте полный ответ с данными карточек. Quillet принимает JSON и безопасные веб-ссылки, но не локальные пути и вложения.",
   );
@@ -61,7 +62,7 @@ function createCardsImportKind(
     createNotes: () => [
       checks.contextNote.element,
       formatHelp,
-      createHelp(
+      createNote(
         "Как Quillet защищает изменения",
         "До подтверждения данные не меняются. Перед импортом Quillet повторно проверит актуальное состояние и создаст защищённую резервную копию.",
         "ai-bridge-cards-import-safety",
@@ -147,6 +148,12 @@ function describeLastCheck({ summary, mappings }: CardsImportPreview): LastCheck
       loss: { confirmation: "Я понимаю, что прежнее содержимое выбранных мест будет заменено." },
     }),
   };
+}
+
+function createNote(title: string, text: string, tourId?: string): HTMLDetailsElement {
+  const note = createDisclosure(title, element("p", { class: "field-hint" }, text));
+  if (tourId) note.dataset.onboardingId = tourId;
+  return note;
 }
 
 function describeResult({ summary, revision }: CardsApplyResult) {

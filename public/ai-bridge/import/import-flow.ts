@@ -41,8 +41,6 @@ export function createImportFlow<Preview, Result>(
   const { domain } = kind;
   const tourName = `ai-bridge-${domain}`;
   const request = createRequestController();
-  /** One file at a time; what is typed meanwhile calls it back. */
-  const reading = createRequestController();
 
   let root: HTMLElement | null = null;
   let status: FlowStatus = "idle";
@@ -53,11 +51,13 @@ export function createImportFlow<Preview, Result>(
   let decided: KnownAnswer | null = null;
   /** The answer that the error is about, if it is about one. */
   let faulty: KnownAnswer | null = null;
+  /** Tells the newest file from those before it. */
+  let files = 0;
 
   const steps = createSteps(kind.steps);
   const answer = createAnswerCard(kind.answer, `${tourName}-import`, kind.options, kind.createNotes(), {
     onInput() {
-      reading.cancel();
+      files += 1; // one that is still being read would take the place of what was just typed
       outdate();
     },
     onFile: (file) => void readFile(file),
@@ -182,10 +182,11 @@ export function createImportFlow<Preview, Result>(
   }
 
   async function readFile(file: File): Promise<void> {
-    const { generation } = reading.begin();
+    files += 1;
+    const current = files;
     const read = await readAnswerFile(file, kind.answer.maxFileBytes);
     // An import that has begun meanwhile is about the answer that was there.
-    if (isLocked() || !reading.finish(generation)) return;
+    if (isLocked() || current !== files) return;
     if ("problem" in read) {
       request.cancel();
       show("error", { message: read.problem });
@@ -199,7 +200,7 @@ export function createImportFlow<Preview, Result>(
 
   function clear(): boolean {
     if (status === "applying") return false;
-    reading.cancel();
+    files += 1;
     answer.setText("");
     decided = null;
     kind.reset();
@@ -242,20 +243,28 @@ export function createImportFlow<Preview, Result>(
   /** Brings the controls up to date; only the status is ever drawn anew, when it says something else. */
   function draw(): void {
     const isChecking = status === "validating";
-    const isBusy = isChecking || isLocked();
+    const isApplying = status === "applying";
+    const isDisabled = isChecking || isLocked() || answer.getText().trim() === "";
     const label = isChecking ? "Проверяем…" : checked ? "Проверить ответ ещё раз" : "Проверить ответ";
-    const checkAnswer = { label, disabled: isBusy || answer.getText().trim() === "", onClick: () => void check() };
-    const decisionsLabel = isChecking ? label : "Проверить изменения ещё раз";
-    const lead = canCheckDecisions()
-      ? { label: decisionsLabel, disabled: isBusy, onClick: () => void checkDecisions() }
-      : checked && checkAnswer;
+    const leadsByDecisions = canCheckDecisions();
+    const leadsFromStatus = checked !== null && !leadsByDecisions;
 
-    answer.update(lead === checkAnswer ? null : checkAnswer, {
+    answer.update(leadsFromStatus ? null : { label, isDisabled }, {
       isLocked: isLocked(),
-      isApplying: status === "applying",
+      isApplying,
       hasPreview: checked !== null,
     });
-    showStatus(lead);
+    showStatus(
+      leadsByDecisions
+        ? {
+            label: isChecking ? label : "Проверить изменения ещё раз",
+            disabled: isChecking || isLocked(),
+            onClick: () => void checkDecisions(),
+          }
+        : leadsFromStatus
+          ? { label, disabled: isDisabled, onClick: () => void check() }
+          : null,
+    );
     if (checked) {
       checked.view.update(status, { isLocked: isLocked(), isOtherAnswer: isOtherAnswer(), canApply: canApply() });
     }
@@ -272,19 +281,20 @@ export function createImportFlow<Preview, Result>(
   }
 
   function showStatus(lead: StatusFacts["lead"]): void {
-    const stored = status === "success" ? outcome : null;
-    const panel = stored
-      ? describeOutcome(kind, stored, { returnToOverview, clear, checkRest: () => void check() })
-      : describeStatus(kind.statusTexts, {
-          ...{ status, error, lead, openRecovery, startNewCheck },
-          prepareRequest() {
-            show("idle"); // a new request is the way on for the same answer
-            prepareRequest(domain);
-          },
-          hasPreview: isAnswerChecked(),
-          focusAnswer: answer.focus,
-        });
-    statusPlace.show(status, panel, checked !== null && !stored);
+    const isDone = status === "success" && outcome !== null;
+    const panel =
+      isDone && outcome
+        ? describeOutcome(kind, outcome, { returnToOverview, clear, checkRest: () => void check() })
+        : describeStatus(kind.statusTexts, {
+            ...{ status, error, lead, openRecovery, startNewCheck },
+            prepareRequest() {
+              show("idle"); // a new request is the way on for the same answer
+              prepareRequest(domain);
+            },
+            hasPreview: isAnswerChecked(),
+            focusAnswer: answer.focus,
+          });
+    statusPlace.show(status, panel, checked !== null && !isDone);
   }
 
   draw();

@@ -12,16 +12,9 @@ import { type Choice, createChoice } from "../../ui/choice.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
+import type { ShownProposal } from "./placements.ts";
 import { createFindings } from "./preview-view.ts";
 import { createProposedLinks } from "./proposed-links.ts";
-
-export interface ShownProposal {
-  proposal: CardProposalView;
-  /** The server's view of its row: what a placement would do, once one was checked. */
-  view: CardMapping & Partial<CardMappingView>;
-  errors: CardsImportIssue[];
-  warnings: CardsImportIssue[];
-}
 
 const KINDS = new Map([
   ["collection", "коллекция"],
@@ -50,12 +43,11 @@ const CONSENTS: readonly (readonly [keyof CardAcknowledgements, string, string])
 
 /** One proposed card: whether it is imported, where it goes, and what that replaces. */
 export function createPlacement(
-  shown: ShownProposal,
+  { proposal, view, errors, warnings }: ShownProposal,
   mapping: CardMapping,
   workspaces: TargetCatalog["workspaces"],
   onDecision: () => void,
 ): HTMLElement {
-  const { proposal, view } = shown;
   const { title, sign } = describeFace(proposal);
   const purpose = describePurpose(proposal, workspaces);
   const included = createTickBox("Импортировать эту карточку", mapping.included, (isTicked) => {
@@ -63,7 +55,7 @@ export function createPlacement(
     onDecision();
   });
   const exchange = createExchange(view);
-  const more = createMore(shown, mapping, onDecision);
+  const conflicts = createFindings("cards", "Конфликты предложения", errors, "red");
   /** Whoever gives a card its place wants it imported. What was said of another place, by either side, is void. */
   const move = (target: CardMapping["target"]) => {
     mapping.included = true;
@@ -71,9 +63,28 @@ export function createPlacement(
     mapping.target = target;
     for (const box of more.querySelectorAll<HTMLInputElement>(".consent input:checked")) box.click();
     exchange?.remove();
-    more.querySelector('.issues[data-tone="red"]')?.remove();
+    conflicts?.remove();
     onDecision();
   };
+
+  const more = element(
+    "details",
+    { class: "placement-more" },
+    element("summary", { class: "icon-button", title: "Подробнее", "aria-label": "Подробнее" }, icon("⌄")),
+    element(
+      "div",
+      { class: "item-body placement-body" },
+      createProposedLinks(proposal.links, mapping, view.diff ?? null, errors, onDecision),
+      element(
+        "div",
+        { class: "bridge-part" },
+        conflicts,
+        createFindings("cards", "Предупреждения предложения", warnings, "amber"),
+        createConsents(mapping, errors, onDecision),
+      ),
+    ),
+  );
+  more.open = errors.length > 0 || proposal.links.some(({ rejected }) => rejected);
 
   return element(
     "article",
@@ -99,33 +110,6 @@ export function createPlacement(
     exchange,
     more,
   );
-}
-
-/** What can be decided about the card itself. It is unfolded when that is missing, or a link was refused. */
-function createMore(
-  { proposal, view, errors, warnings }: ShownProposal,
-  mapping: CardMapping,
-  onDecision: () => void,
-): HTMLDetailsElement {
-  const more = element(
-    "details",
-    { class: "placement-more" },
-    element("summary", { class: "icon-button", title: "Подробнее", "aria-label": "Подробнее" }, icon("⌄")),
-    element(
-      "div",
-      { class: "item-body placement-body" },
-      createProposedLinks(proposal.links, mapping, view.diff ?? null, errors, onDecision),
-      element(
-        "div",
-        { class: "bridge-part" },
-        createFindings("cards", "Конфликты предложения", errors, "red"),
-        createFindings("cards", "Предупреждения предложения", warnings, "amber"),
-        createConsents(mapping, errors, onDecision),
-      ),
-    ),
-  );
-  more.open = errors.length > 0 || proposal.links.some(({ rejected }) => rejected);
-  return more;
 }
 
 /** Links are added to a card whose title and icon stay as they are, whatever the answer says of them. */

@@ -1,9 +1,9 @@
 import type { TaskApplyResult, TaskDecision, TaskImportPreview } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
 import { normalizeStatus } from "../flow-state.ts";
-import { createHelp } from "./help.ts";
 import { createImportFlow } from "./import-flow.ts";
 import type { Figure, ImportKind, PreviewFacts } from "./import-kind.ts";
 import { createImportMode } from "./import-mode.ts";
@@ -25,11 +25,7 @@ function createTaskImportKind(
   onDecision: () => void,
 ): ImportKind<TaskImportPreview, TaskApplyResult> {
   const mode = createImportMode(onDecision);
-  const formatHelp = createHelp(
-    "Если ответ не распознаётся",
-    "Поддерживается чистый JSON или один внешний блок ```json. Комментарии, завершающие запятые и локальные вложения не поддерживаются.",
-    "ai-bridge-tasks-import-errors",
-  );
+  const formatHelp = createFormatHelp();
   let decisions: DecidedTask[] = [];
 
   async function check(jsonText: string, decidedText: string | null, signal: AbortSignal): Promise<TaskImportPreview> {
@@ -199,6 +195,19 @@ function createReplaceImpact(impact: NonNullable<TaskImportPreview["summary"]["r
       `После подтверждения текущие задачи будут удалены: ${impact.taskCount}. Вместе с ними исчезнут ${relations}, ${rest}.`,
     ),
   );
+}
+
+function createFormatHelp(): HTMLDetailsElement {
+  const help = createDisclosure(
+    "Если ответ не распознаётся",
+    element(
+      "p",
+      { class: "field-hint" },
+      "Поддерживается чистый JSON или один внешний блок ```json. Комментарии, завершающие запятые и локальные вложения не поддерживаются.",
+    ),
+  );
+  help.dataset.onboardingId = "ai-bridge-tasks-import-errors";
+  return help;
 }
 
 function describeResult({ summary, revision }: TaskApplyResult) {

@@ -25,10 +25,8 @@ export function findHandedBackLinks(
   { config, shownCards }: PlacementData,
 ): HandedBackLinks {
   const replacedCards = new Set(rows.map(({ occupant }) => occupant).filter((card) => !continuedCards.has(card)));
-  const others = otherProposals.map((proposal) => ({ proposal, mapping: null }));
-  const proposals = [...rows, ...others];
   const updates = new Map<CardRecord | null, NormalizedCardProposal>();
-  for (const { proposal } of proposals) {
+  for (const proposal of [...rows.map((row) => row.proposal), ...otherProposals]) {
     const isUpdate = proposal.intendedOperation === "update_existing_card";
     if (isUpdate) updates.set(findReferencedCard(config, proposal), proposal);
   }
@@ -38,30 +36,18 @@ export function findHandedBackLinks(
     return isListed(own) && !links.some((link) => link.comparisonKey === own.shortUrl && !found.has(link));
   };
 
-  const sought = proposals.flatMap(({ proposal, mapping }) => {
+  const ownLinks = collectOwnLinks(config, shownCards);
+  const others = otherProposals.map((proposal) => ({ proposal, mapping: null }));
+  const sought = [...rows, ...others].flatMap(({ proposal, mapping }) => {
     // What is added to a card is none of its links.
     const home = getLinkStrategy(proposal) === "merge_append" ? null : findReferencedCard(config, proposal);
     return proposal.links.map((link) => ({ link, home, isTaken: mapping !== null && isSelected(link, mapping) }));
   });
   const groups = [sought.filter(({ isTaken }) => isTaken), sought.filter(({ isTaken }) => !isTaken)];
-  const ownLinks = collectOwnLinks(config, shownCards);
   const found = matchLinks(groups, ownLinks, { isListed, isGivenUp });
 
-  // A card that is updated in another place, while it stays where it is, keeps its links too.
-  const isOfOtherCard = ({ card }: OwnLink, home: CardRecord | null) =>
-    card !== null && card !== home && !continuedCards.has(card) && !replacedCards.has(card);
-  const leaving = sought.flatMap(({ link, home, isTaken }) => {
-    const own = found.get(link);
-    return own && isTaken && isOfOtherCard(own, home) && isGivenUp(own, found) ? [own.stored] : [];
-  });
-  return { found, fates: settleFates(sought, found, [...ownLinks.values()].flat()), leaving: new Set(leaving) };
-}
-
-function settleFates(
-  sought: { link: ProposedLink; isTaken: boolean }[],
-  found: FoundLinks,
-  ownLinks: OwnLink[],
-): HandedBackLinks["fates"] {
+  const fates = new Map<LinkRecord, "taken" | "waiting" | "dropped">();
+  const leaving = new Set<LinkRecord>();
   // Where a proposed link could be any of several, they stay: better one too many than an address lost.
   const unclear = new Set(sought.flatMap(({ link }) => (!found.has(link) && isShort(link) ? link.comparisonKey : [])));
   const handedBack = [...found.values()];
@@ -70,13 +56,18 @@ function settleFates(
     handedBack.some(
       (other) => other.shortUrl === shortUrl && other.title === title && other.stored.value !== stored.value,
     );
-  const fates = new Map<LinkRecord, "taken" | "waiting" | "dropped">();
-  for (const own of ownLinks) fates.set(own.stored, isUnclear(own) ? "waiting" : "dropped");
-  for (const { link, isTaken } of sought) {
-    const own = found.get(link);
-    if (own?.card) fates.set(own.stored, isTaken ? "taken" : "waiting");
+  for (const own of [...ownLinks.values()].flat()) {
+    fates.set(own.stored, isUnclear(own) ? "waiting" : "dropped");
   }
-  return fates;
+  for (const { link, home, isTaken } of sought) {
+    const own = found.get(link);
+    if (!own?.card) continue;
+    fates.set(own.stored, isTaken ? "taken" : "waiting");
+    // A card that is updated in another place, while it stays where it is, keeps its links too.
+    const isOfOtherCard = own.card !== home && !continuedCards.has(own.card) && !replacedCards.has(own.card);
+    if (isTaken && isOfOtherCard && isGivenUp(own, found)) leaving.add(own.stored);
+  }
+  return { found, fates, leaving };
 }
 
 /** Refused addresses never are. Without the user's word, repeats are left out. */
