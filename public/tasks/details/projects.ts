@@ -13,7 +13,7 @@ interface ShownProject {
 }
 
 export function createProjectEditor(): Section {
-  const list = element("div", { class: "tasks-details-list" });
+  const list = element("div", { class: "tasks-details-list tasks-details-project-list" });
   const empty = element("p", { class: "field-hint" }, "В Dashboard пока нет проектных карточек.");
   const showRows = createRows(list, ({ project }: ShownProject) => project.id, createProjectRow);
   /** Those that the task had at first. They lead the list for as long as the panel is open, so that no row runs away. */
