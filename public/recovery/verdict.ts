@@ -131,16 +131,17 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
   };
 }
 
+/** Whoever is sent there has never needed to know where it is. */
+const DATA_FOLDER = "У установленной программы папка с данными — «%APPDATA%\\Tamsel Quillet\\quillet-data».";
+
 /** What only the user can put right, by the code of what stopped normal work. */
 const REMEDIES: Readonly<Record<string, string>> = {
   ENOSPC: "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.",
-  FILESYSTEM_UNAVAILABLE:
-    "Проверьте, что диск с данными подключён и что Quillet может изменять файлы в их папке. Затем перезапустите Quillet: он проверит данные заново.",
+  FILESYSTEM_UNAVAILABLE: `Проверьте, что диск с данными подключён и что Quillet может изменять файлы в папке с ними. Затем перезапустите Quillet: он проверит данные заново. ${DATA_FOLDER}`,
   TASKS_SCHEMA_UNSUPPORTED:
     "Похоже, задачи сохранила более новая версия Quillet. Обновите программу: в резервных копиях задачи старее.",
   // A start has just tried it.
-  TRANSACTION_RECOVERY_FAILED:
-    "Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.",
+  TRANSACTION_RECOVERY_FAILED: `Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии. ${DATA_FOLDER}`,
 };
 
 function findRemedy({ runtime }: RecoveryState): string | undefined {
@@ -163,7 +164,7 @@ function getRecoveryNextStep(state: RecoveryState): string {
 
 /** Whether an older copy is the best way on, and not only a possible one. */
 export function isCopyAdvised(state: RecoveryState): boolean {
-  return !isSoundAgain(state) && !findRemedy(state);
+  return !findRemedy(state) && !isSoundAgain(state) && !isDamageForGood(state);
 }
 
 /** While anything else is left, a start takes the missing files for lost and stays closed. */
@@ -172,7 +173,7 @@ function startAfresh({ overview }: RecoveryState): string {
     overview?.currentState.config.status === "ready"
       ? "всё, кроме «config.json»: рабочие пространства останутся, а задачи начнутся заново."
       : "всё, что в ней есть: Quillet начнёт с пустого рабочего пространства.";
-  return `Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите из папки с данными в другое место ${remainder}`;
+  return `Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите из папки с данными в другое место ${remainder} ${DATA_FOLDER}`;
 }
 
 /** What the files hold is damaged, and no copy can replace it: damaged tasks need one that has some. */
