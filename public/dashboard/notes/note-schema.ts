@@ -1,7 +1,7 @@
 import { type Mark, type ResolvedPos, Schema } from "prosemirror-model";
 
 /** As mail programs and word processors write it. */
-const EMPTY_LINE = "div:has(> br:only-child), :is(p, ol, ul) + br";
+const EMPTY_LINE = "div:has(> br:only-child), :is(div, p, ol, ul) + br";
 
 /** Exactly what a note can hold, so that whatever is shown can be stored. What is pasted may say it in other ways. */
 export const schema = new Schema({

@@ -223,12 +223,15 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
     ],
     [
       "empty lines",
-      [() => paste("<div>раз</div><div><br></div><p>два</p><br><p>три</p>")],
+      [() => paste("<div>раз</div><div><br></div><p>два</p><br><p>три</p><div>пять</div><br><div>шесть</div>")],
       "раз",
       "",
       "два",
       "",
       "три",
+      "пять",
+      "",
+      "шесть",
     ],
     [
       "links",
