@@ -111,7 +111,10 @@ test("a link that could not be saved stays in its form, also when another tab ha
   await card.locator(".link-form-value input").fill("calc");
   await page.keyboard.press("Enter");
   await page.getByText("Режим восстановления: изменение отменено").waitFor();
-  await page.waitForFunction(() => TamselRuntime.getState().phase === "ready");
+  await page.waitForFunction(() => {
+    const { phase, capabilities } = TamselRuntime.getState();
+    return phase === "ready" && capabilities.normalMutations;
+  });
   await card.locator(".link-form-value input").press("Enter");
   await page.getByText("Ссылка добавлена").waitFor();
   assert.deepEqual(labels(), ["Вторая", "Notepad", "Calc"]);

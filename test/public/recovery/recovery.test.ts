@@ -218,6 +218,7 @@ test("a task file that is damaged under the running program leads to recovery, w
   await page.reload();
   const openRecovery = page.getByRole("button", { name: "Открыть Recovery Center" });
   while (!(await openRecovery.isVisible())) await page.clock.runFor(1000); // the start tries again by itself first
+  await page.clock.setSystemTime(Date.now()); // a comparison is valid for minutes, which may have gone by like this
   assert.match(errors.splice(0).join(), /50[03]/);
   await openRecovery.click();
 
