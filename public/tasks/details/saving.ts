@@ -101,9 +101,9 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
   }
 
   /** A task that nobody can see looks as if it had not been made. */
-  function describeCreation(task: TaskRecord): string {
-    const isInSight = store.getBoard().columns.some(({ tasks }) => tasks.some(({ id }) => id === task.id));
-    return isInSight ? "Task создан." : "Task создан, но на доске его скрывают поиск или фильтры.";
+  function tellIfHidden({ id }: TaskRecord): void {
+    const isInSight = store.getBoard().columns.some(({ tasks }) => tasks.some((task) => task.id === id));
+    if (!isInSight) notify("На доске новый task скрывают поиск или фильтры.", { icon: "i" });
   }
 
   async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
@@ -153,12 +153,16 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     async createTask(session: Session, { openAfter = false } = {}): Promise<void> {
       if (session.task || submitting || !isValid(session)) return;
       await submit(session, "creating", async () => {
-        const reply = await create(session, { notifySuccess: false, onFailure: tellRefusal(session) });
+        const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
+        const onFailure = tellRefusal(session);
+        const reply = await create(session, { successMessage, onFailure });
         if (!reply) return;
-        const message = openAfter ? "Task создан и открыт для редактирования." : describeCreation(reply.task);
-        notify(message, { tone: "success" });
-        if (openAfter) openSaved(reply.task, session.opener);
-        else owner.close();
+        if (openAfter) {
+          openSaved(reply.task, session.opener);
+        } else {
+          owner.close();
+          tellIfHidden(reply.task);
+        }
       });
     },
 

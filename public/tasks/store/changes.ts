@@ -54,7 +54,6 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
   }
 
   async function perform<Reply extends { revision: number }>(command: MutationCommand<Reply>): Promise<Reply> {
-    if (state.get().phase === "loading") await load().catch(() => {}); // the state tells it
     assertAllowed();
     const { phase, snapshot: before } = state.get();
     if (phase !== "ready" && phase !== "empty") {

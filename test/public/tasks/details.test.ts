@@ -77,7 +77,7 @@ test("a new task is written where it was begun, and goes on as a saved one", asy
   await page.click("[data-tasks-board-action=create-task]");
   await page.keyboard.type("Написать");
   await act(page, "create");
-  await page.getByText("Task создан, но на доске его скрывают поиск или фильтры.").waitFor();
+  await page.getByText("На доске новый task скрывают поиск или фильтры.").waitFor();
 });
 
 test("a task can be edited while another is being saved: only sending waits", async (context) => {

@@ -30,8 +30,8 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
 
   // The tasks may be loaded anew at any moment.
   await page.evaluate(() => {
-    void TamselTasks.store.load({ force: true });
-    document.querySelector<HTMLElement>("[aria-label='Завершить TASK-4']")?.click();
+    void TamselTasks.store.reloadAuthoritative();
+    setTimeout(() => document.querySelector<HTMLElement>("[aria-label='Завершить TASK-4']")?.click());
   });
   await page.getByText("TASK-4 завершён.").waitFor();
 
