@@ -84,7 +84,7 @@ export function decodeText(bytes: Buffer): string {
 
 export function parseJsonText(text: string, label = "JSON"): unknown {
   try {
-    return parse(text);
+    return JSON.parse(text);
   } catch (error) {
     const message = `${label} содержит некорректный JSON: ${errorMessage(error)}`;
     throw new CodedError("INVALID_JSON", message, null, 500, error);
@@ -93,16 +93,11 @@ export function parseJsonText(text: string, label = "JSON"): unknown {
 
 export function isJson(text: string): boolean {
   try {
-    parse(text);
+    JSON.parse(text);
     return true;
   } catch {
     return false;
   }
-}
-
-/** Some text editors put a mark before what they save, and the user may have edited a file with one. */
-function parse(text: string): unknown {
-  return JSON.parse(text.startsWith("\uFEFF") ? text.slice(1) : text);
 }
 
 export function readJsonFile(file: string, label = path.basename(file)): JsonFile {

@@ -211,10 +211,6 @@ const openFolders: Record<
     },
     created: [false, false],
   },
-  "a folder whose files a text editor has saved with a mark": {
-    files: { "config.json": `\uFEFF${config}`, "tasks.json": `\uFEFF${tasks}` },
-    created: [false, false],
-  },
   "a folder where another program holds what a killed one has left": {
     files: { ...sound, "config.json.tmp-1": "{" },
     arrange: refuse("remove", "EBUSY", ".tmp-1"),
