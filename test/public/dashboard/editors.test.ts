@@ -31,11 +31,11 @@ test("a half-filled form follows its card and its link through everything but th
       await page.getByText("Ссылка сохранена").waitFor();
     },
     "its link moves": () => row.getByRole("button", { name: "Перетащить ссылку" }).press("ArrowDown"),
-    "another card moves": () =>
-      page
-        .getByRole("article", { name: "Счета" })
-        .getByRole("button", { name: "Перетащить карточку" })
-        .press("ArrowLeft"),
+    "another card moves": async () => {
+      const card = page.getByRole("article", { name: "Счета" });
+      await card.getByRole("button", { name: "Перетащить карточку" }).press("ArrowLeft");
+      await page.getByText("Карточка перемещена").waitFor();
+    },
     "its link moves to another card in another window, while the user types": async () => {
       await typed.fill("Гла");
       await saveElsewhere(({ workspaces: [workspace] }) => {

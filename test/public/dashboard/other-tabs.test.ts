@@ -5,7 +5,7 @@ import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import type { RecoveryApi } from "../../../public/recovery/requests.ts";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
 import { holdRequest } from "../browser.ts";
-import { openDashboard } from "./dashboard.ts";
+import { openDashboard, whenSettled } from "./dashboard.ts";
 
 declare const TamselTasks: TaskScreens & { api: RecoveryApi };
 declare const TamselRuntime: Runtime;
@@ -148,6 +148,7 @@ test("a name that another tab's save has overtaken stands in its field again", a
     assert.equal(await page.getByPlaceholder(placeholder).inputValue(), `Моё ${index}`);
     await page.keyboard.press("Enter");
     await page.getByPlaceholder(placeholder).waitFor({ state: "detached" });
+    await whenSettled(page);
   }
   await page.getByText("Workspace создан").waitFor();
   assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]* 409[^,]*,?){4}$/);
