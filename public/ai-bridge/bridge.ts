@@ -13,13 +13,11 @@ import { createStatusPanel, type StatusPanel } from "../ui/status-panel.ts";
 import type { AiBridgeApiError } from "./api-error.ts";
 import { createBridgeHeader } from "./bridge-header.ts";
 import { createBridgeTours, SCREEN_IDS } from "./bridge-tours.ts";
-import { createOpenRecoveryAction } from "./error-texts.ts";
 import type { FlowSurroundings } from "./flow.ts";
 import { createApplyRegister } from "./flow-state.ts";
-import type { createFlows } from "./flows.ts";
-import { createOverview } from "./overview.ts";
+import type * as Parts from "./flows.ts";
+import { createOpenRecoveryAction } from "./open-recovery.ts";
 import { createAiBridgeApi } from "./requests.ts";
-import { createWorkspace } from "./workspace.ts";
 
 export interface BridgeNeighbours
   extends Pick<
@@ -35,8 +33,6 @@ export interface BridgeNeighbours
   capabilities: Capabilities;
   tours: Tours;
 }
-
-type Flows = ReturnType<typeof createFlows>;
 
 export type AiBridge = ReturnType<typeof createAiBridge>;
 
@@ -61,7 +57,8 @@ export function createAiBridge(around: BridgeNeighbours) {
   const applies = createApplyRegister();
   const onboarding = createBridgeTours(root, tours);
   /** Nobody waits for them when the page starts: they come with the first look at this screen. */
-  let flows: Flows | null = null;
+  let parts: typeof Parts;
+  let flows: ReturnType<typeof Parts.createFlows> | null = null;
   const header = createBridgeHeader({ root, tours, bridgeTours: onboarding, onBack: close });
   const content = element("div");
   root.append(
@@ -102,11 +99,8 @@ export function createAiBridge(around: BridgeNeighbours) {
 
   async function load(): Promise<View> {
     const overview = await api.getOverview();
-    const { createFlows } = await import("./flows.ts");
-    if (!flows) {
-      flows = createFlows({ ...around, api, applies, tours: onboarding, returnToOverview, prepareRequest });
-      for (const tour of flows.tours) tours.registerTour(tour);
-    }
+    parts = await import("./flows.ts");
+    flows ??= parts.createFlows({ ...around, api, applies, tours: onboarding, returnToOverview, prepareRequest });
     return { status: "ready", overview };
   }
 
@@ -177,8 +171,8 @@ export function createAiBridge(around: BridgeNeighbours) {
   function draw(shown: View): HTMLElement {
     if (shown.status !== "ready") return element("div", { class: "page-column" }, createStatePanel(shown));
     const { overview, domain, action } = shown;
-    if (!domain || !action) return createOverview(overview, openAction);
-    return createWorkspace(overview, domain, action, { openAction, returnToOverview });
+    if (!domain || !action) return parts.createOverview(overview, openAction);
+    return parts.createWorkspace(overview, domain, action, { openAction, returnToOverview });
   }
 
   function mountFlow({ kind, domain, importPreviewImplemented }: OverviewAction): void {

@@ -1,5 +1,6 @@
 import type { PanelAction } from "../ui/status-panel.ts";
 import type { AiBridgeApiError } from "./api-error.ts";
+import { createOpenRecoveryAction } from "./open-recovery.ts";
 
 /** A failed request, or what a flow knows of its own failure. */
 export type FlowError = Partial<
@@ -57,14 +58,6 @@ export function createRecoveryAction(
 /** The server counts a task file that it can't read among its inner faults, but nothing on these screens mends that. */
 function isRecoveryRequired(error: FlowError | null | undefined): boolean {
   return error?.recoveryRequired === true || error?.code === "TASKS_STORAGE_BLOCKED";
-}
-
-export function createOpenRecoveryAction(openRecovery: (opener: HTMLElement) => void): PanelAction {
-  return {
-    label: "Открыть Recovery Center",
-    primary: true,
-    onClick: ({ currentTarget }) => openRecovery(currentTarget as HTMLElement),
-  };
 }
 
 type Explanation = Pick<ErrorPresentation, "kind" | "title" | "message" | "nextStep">;

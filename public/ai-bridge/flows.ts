@@ -1,5 +1,4 @@
 import type { AiBridgeDomain } from "../../model/ai-bridge/vocabulary.ts";
-import { aiBridgeTours } from "../onboarding/catalogue/ai-bridge.ts";
 import { createContextStep } from "./context/context-step.ts";
 import type { Flow, FlowSurroundings } from "./flow.ts";
 import { createCardsImport } from "./import/cards-import.ts";
@@ -8,7 +7,10 @@ import { CARDS_PROMPT } from "./prompt/cards-prompt.ts";
 import { createPromptComposer } from "./prompt/composer.ts";
 import { TASK_PROMPT } from "./prompt/task-prompt.ts";
 
-/** What can stand beside the steps of a direction, with the tours through all of it. */
+export { createOverview } from "./overview.ts";
+export { createWorkspace } from "./workspace.ts";
+
+/** What can stand beside the steps of a direction. */
 export function createFlows(around: FlowSurroundings) {
   const prompts: Readonly<Record<AiBridgeDomain, Flow>> = {
     tasks: createContextStep("tasks", createPromptComposer(TASK_PROMPT, around), around),
@@ -18,5 +20,5 @@ export function createFlows(around: FlowSurroundings) {
     tasks: createTaskImport(around),
     cards: createCardsImport(around),
   };
-  return { prompts, imports, tours: aiBridgeTours };
+  return { prompts, imports };
 }

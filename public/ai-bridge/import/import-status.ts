@@ -1,11 +1,7 @@
 import type { PanelAction, StatusPanel } from "../../ui/status-panel.ts";
-import {
-  createOpenRecoveryAction,
-  createRecoveryAction,
-  type FlowError,
-  getErrorPresentation,
-} from "../error-texts.ts";
+import { createRecoveryAction, type FlowError, getErrorPresentation } from "../error-texts.ts";
 import type { FlowStatus } from "../flow-state.ts";
+import { createOpenRecoveryAction } from "../open-recovery.ts";
 
 /** The answer speaks of cards that only its request can tell. */
 export const REQUEST_LOST = "AI_CARDS_IMPORT_REQUEST_LOST";

@@ -1,5 +1,4 @@
 import type { TourDraft } from "../registry.ts";
-import { cardsImportTours, tasksImportTours } from "./ai-bridge-import.ts";
 import { at } from "./anchor.ts";
 
 const stepsToRequest = (composer: string): TourDraft["steps"] => [
@@ -22,8 +21,8 @@ const stepsToRequest = (composer: string): TourDraft["steps"] => [
 ];
 
 /**
- * The overview, the way to a request and the way back. The first way has two views, the choice of data and the settings,
- * which never stand on the screen together: their steps are optional, so that each view shows its own.
+ * The overview, and the way to a request. That way has two views, the choice of data and the settings, which never stand
+ * on the screen together: their steps are optional, so that each view shows its own.
  */
 export const aiBridgeTours: readonly TourDraft[] = [
   {
@@ -165,6 +164,4 @@ export const aiBridgeTours: readonly TourDraft[] = [
       ...stepsToRequest("ai-bridge-cards-prompt"),
     ],
   },
-  ...tasksImportTours,
-  ...cardsImportTours,
 ];
