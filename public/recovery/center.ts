@@ -147,6 +147,8 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
     "wizard-sources"() {
       recoveryTours.suspend("navigation");
       state.wizardStep = 2;
+      // A copy that can't be compared may have gone since the list was read.
+      if (state.previewError) void loading.refresh({ preserveWizardStep: true });
       view.show("recovery-source-step");
     },
     "retry-catalog": () => loading.refresh({ invalidatePreview: false, preserveWizardStep: true }),

@@ -270,6 +270,17 @@ test("a copy of the settings alone asks what becomes of projects that it lacks",
   assert.deepEqual((await readTasks()).tasks[0].projectIds, [kept?.id]);
 });
 
+test("a copy that has gone since the list was read leads back to those that are there", async (context) => {
+  const { page, errors, program } = await openRenamed(context);
+  await openSources(page);
+  fs.rmSync(path.join(program.dataDir, "backups"), { recursive: true });
+  await page.locator("[data-source-id^='legacy:history']").first().click();
+  await page.getByRole("heading", { name: "Не удалось подготовить сравнение" }).waitFor();
+  assert.match(errors.splice(0).join(), /404/);
+  await press(page, "Выбрать другую копию");
+  await page.getByText("Всего 1 ").waitFor();
+});
+
 test("data that were changed after the comparison are not replaced", async (context) => {
   const { page, errors, saveElsewhere, readConfig } = await openRenamed(context);
   await openSources(page);
