@@ -36,4 +36,5 @@ function rest(line: Element): void {
 function show(line: Element, text: string, type: StatusType): void {
   line.className = `status status-${type}`;
   line.textContent = text;
+  line.setAttribute("title", text); // it may be longer than the line
 }
