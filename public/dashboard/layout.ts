@@ -68,7 +68,8 @@ function drawSettings(): void {
 function drawGrid(): void {
   const workspace = getActiveWorkspace();
   if (!workspace) return;
-  dashboard.shownWorkspaceId = workspace.id; // whatever other windows look at, and whichever workspaces come back
+  // Whatever other windows look at, and whichever workspaces come back: but the one whose archiving fails is shown again.
+  if (!dashboard.isChangingWorkspaces) dashboard.shownWorkspaceId = workspace.id;
   const slots = workspace.blocks.map((card, index) => createCardSlot(workspace.id, card, index));
   slots.splice(1, 0, {
     key: "widget",

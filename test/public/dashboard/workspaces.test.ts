@@ -21,7 +21,6 @@ test("while nothing can be saved, workspaces can be looked at, and forms stay wi
   await button("Убрать workspace в архив").click();
   await button("Убрать").click();
   await page.getByRole("alert").waitFor();
-  await button("Открыть workspace: Дом").click();
   assert.equal(await page.locator(".link-form-value input").inputValue(), "example.ru");
   await button("Закрыть уведомление").click();
 
