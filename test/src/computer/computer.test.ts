@@ -117,7 +117,9 @@ test("a command runs as in the user's own terminal, whatever started the program
 test("the path picker takes the three local types", async () => {
   assert.equal((await post("/dialog/select", { type: "url" })).body.code, "UNSUPPORTED_DIALOG_TYPE");
   if (process.platform === "win32") return;
-  assert.equal((await post("/dialog/select", { type: " folder " })).body.code, "DIALOG_SELECT_FAILED");
+  const { code, error } = (await post("/dialog/select", { type: " folder " })).body;
+  assert.equal(code, "DIALOG_SELECT_FAILED");
+  assert.match(error, /^Окно выбора есть только в Windows/);
 });
 
 test("a site's icon is fetched once and can't run scripts", async () => {
