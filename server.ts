@@ -55,7 +55,7 @@ export function startServer({ startupRunner = runApplicationStartup, app, port =
 async function checkCopies(mayMakeRoom: boolean): Promise<void> {
   if (mayMakeRoom) await checkSnapshots();
   for (;;) {
-    await scanRecoverySources(DATA_FOLDER, () => pause(mayMakeRoom ? PAUSE_MS : 0));
+    await scanRecoverySources(DATA_FOLDER, () => pause(PAUSE_MS));
     // By then changes have left new ones.
     await pause(CHECK_INTERVAL_MS, undefined, { ref: false });
   }
