@@ -6,15 +6,15 @@ type DisplayMode = "large" | "compact";
 
 const DISPLAY_MODE_STORAGE_KEY = "tamselQuillet.displayMode";
 
-export function setUpDisplayMode(): void {
+export function setupDisplayModeToggle(): void {
   for (const button of modeButtons()) {
     button.addEventListener("click", () => {
       const mode = readMode(button.dataset.displayMode);
-      showDisplayMode(mode);
+      updateDisplayModeUI(mode);
       saveDisplayMode(mode);
     });
   }
-  showDisplayMode(loadDisplayMode());
+  updateDisplayModeUI(loadDisplayMode());
 }
 
 function loadDisplayMode(): DisplayMode {
@@ -29,7 +29,7 @@ function readMode(value: unknown): DisplayMode {
   return value === "large" ? "large" : "compact";
 }
 
-function showDisplayMode(mode: DisplayMode): void {
+function updateDisplayModeUI(mode: DisplayMode): void {
   document.body.classList.toggle("display-large", mode === "large");
   document.body.classList.toggle("display-compact", mode === "compact");
   for (const button of modeButtons()) setPressed(button, button.dataset.displayMode === mode);

@@ -5,7 +5,7 @@ import { cancelEditMode, toggleEditMode } from "../edit-mode.ts";
 import { page } from "../neighbours.ts";
 import { dashboard } from "../state.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
-import { setUpDisplayMode } from "./display-mode.ts";
+import { setupDisplayModeToggle } from "./display-mode.ts";
 import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
 
 /** Gives the controls of the header their work; they stand in the page's markup. */
@@ -14,7 +14,7 @@ export function setUpHeader(): void {
   // An open title that loses the focus to it would be saved.
   control("editModeCancel")?.addEventListener("mousedown", (event) => event.preventDefault());
   control("editModeCancel")?.addEventListener("click", () => void cancelEditMode());
-  setUpDisplayMode();
+  setupDisplayModeToggle();
   setupThemeToggle();
   control("appTitleEditButton")?.addEventListener("click", editAppTitle);
   control("restoreBackupHeaderButton")?.addEventListener("click", (event) =>

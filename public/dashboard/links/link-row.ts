@@ -9,7 +9,7 @@ import { dashboard } from "../state.ts";
 import { createLinkButton } from "./link-button.ts";
 import { createDragHandle } from "./link-drag.ts";
 import { getLinkKey } from "./link-keys.ts";
-import { findLinkList, scrollToLink, scrollToListEnd } from "./link-scroll.ts";
+import { findLinkList, requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
 import { toggleEditLinkForm } from "./open-link-forms.ts";
 
 /** A link of a card; in edit mode with the tools to move, change and delete it. */
@@ -42,7 +42,7 @@ function createTools(linkKey: string): HTMLElement {
   editButton.addEventListener("click", () => toggleEditLinkForm(linkKey));
   const deleteButton = createIconButton("🗑", "Удалить ссылку", "icon-button-danger");
   deleteButton.addEventListener("click", () => {
-    scrollToLink(linkKey);
+    requestScrollToLink(linkKey);
     openEditor({ kind: "linkDeletion", ownerId: linkKey, element: createDeleteConfirmation(linkKey) });
   });
   return element("div", { class: "link-item-controls", "data-successor": "Отмена" }, editButton, deleteButton);
@@ -57,7 +57,7 @@ function createDeleteConfirmation(linkKey: string): HTMLElement {
   confirmButton.addEventListener("click", () => void deleteLink(linkKey));
   cancelButton.addEventListener("click", () => {
     closeEditor(question);
-    scrollToLink(linkKey);
+    requestScrollToLink(linkKey);
     render();
   });
   return question;
@@ -72,8 +72,8 @@ async function deleteLink(linkKey: string): Promise<void> {
   const form = findEditor("link", linkKey);
   closeEditor(findEditor("linkDeletion", linkKey));
   closeEditor(form);
-  if (neighbour) scrollToLink(getLinkKey(neighbour));
-  else scrollToListEnd(cardId);
+  if (neighbour) requestScrollToLink(getLinkKey(neighbour));
+  else requestScrollToBlockBottom(cardId);
   try {
     // Drawn at once: a second press on the same button would delete the next link.
     const saved = saveAndRender(

@@ -1,13 +1,13 @@
 import { findLink } from "../document.ts";
 
 /** Brings a link into view, as soon as the change that asks for it is drawn. */
-export function scrollToLink(linkKey: string): void {
+export function requestScrollToLink(linkKey: string): void {
   const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
   scrollLater(() => findRow(linkKey), isStill ? "auto" : "smooth");
 }
 
 /** Brings the end of a card's list into view likewise. */
-export function scrollToListEnd(cardId: string): void {
+export function requestScrollToBlockBottom(cardId: string): void {
   scrollLater(() => findLinkList(cardId)?.lastElementChild, "auto");
 }
 

@@ -6,7 +6,7 @@ import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { createLinkFormPanel } from "./link-form.ts";
 import { createLinkKey, getLinkKey, setLinkKey } from "./link-keys.ts";
-import { scrollToLink, scrollToListEnd } from "./link-scroll.ts";
+import { requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
 
 /** Opens the form for a new link at the end of the card's list. */
 export function openAddLinkForm(cardId: string): void {
@@ -19,18 +19,18 @@ export function openAddLinkForm(cardId: string): void {
         undoOnFailure: true,
       });
       closeEditor(element);
-      scrollToLink(linkKey);
+      requestScrollToLink(linkKey);
       render();
     },
     onCancel() {
       if (findCard(cardId)?.links.length === 0) element.dataset.successor = "Добавить первую ссылку";
       closeEditor(element);
-      scrollToListEnd(cardId);
+      requestScrollToBlockBottom(cardId);
       render();
     },
   });
   element.dataset.linkKey = linkKey;
-  scrollToListEnd(cardId);
+  requestScrollToBlockBottom(cardId);
   openEditor({ kind: "newLink", ownerId: cardId, element }, firstField);
 }
 
@@ -44,7 +44,7 @@ function putLink(draft: DashboardConfig, cardId: string, link: LinkRecord): void
 /** Opens the form under a link's row, or closes it when it stands there already. */
 export function toggleEditLinkForm(linkKey: string): void {
   const link = findLink(linkKey)?.link;
-  scrollToLink(linkKey);
+  requestScrollToLink(linkKey);
   if (link && !closeOrContinue("link", linkKey)) openEditLinkForm(linkKey, link);
 }
 
