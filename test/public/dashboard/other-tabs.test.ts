@@ -54,6 +54,16 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   await (await loading).finished();
   await page.mouse.up();
   await page.getByPlaceholder("Название карточки").waitFor();
+
+  // A title that was only opened replaces nothing.
+  await saveElsewhere((config) => {
+    for (const card of config.workspaces[0]?.blocks ?? []) card.title = "Чужая карточка";
+  });
+  await lookAgain(page);
+  await page.getByRole("article", { name: "Чужая карточка" }).first().waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("Название карточки сохранено").waitFor();
+  assert.equal(readConfig().workspaces[0]?.blocks[0]?.title, "Чужая карточка");
 });
 
 test("a restore is on the screen at once, also one that another tab has made", async (context) => {
