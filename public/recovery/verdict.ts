@@ -20,6 +20,8 @@ export interface DataStateTexts {
   /** Whether the data have changed. */
   dataState: string;
   nextStep: string;
+  /** For somebody who is to restart the program or to look into its folder, and never had to before. */
+  help?: string;
 }
 
 /** The first that applies counts. */
@@ -27,7 +29,7 @@ export function getRecoveryStatePresentation(state: RecoveryState): DataStateTex
   if (isRestoreRunning(state)) return RUNNING;
   if (isInRecovery(state)) return describeRecovery(state);
   if (state.overview && hasProblem(state.overview))
-    return isSoundAgain(state) ? { ...PROBLEM, nextStep: RESTART } : PROBLEM;
+    return isSoundAgain(state) ? { ...PROBLEM, nextStep: RESTART, help: HELP } : PROBLEM;
   const isWithoutCatalog = state.catalogError || !hasCapability(state, "recoveryCatalog");
   const verdict = isWithoutCatalog ? WITHOUT_CATALOG : { ...HEALTHY, nextStep: getHealthyNextStep(state) };
   return state.hasApplied ? { ...verdict, dataState: "Эта проверка ничего не изменила." } : verdict;
@@ -53,6 +55,11 @@ const PROBLEM: DataStateTexts = {
 
 const RESTART =
   "Сейчас файлы данных читаются. Перезапустите Quillet: при запуске он проверит их заново, и копия может не понадобиться.";
+
+/** Of the installed program. */
+const DATA_FOLDER = "%APPDATA%\\Tamsel Quillet\\quillet-data";
+
+const HELP = `Закройте окно Quillet. Если его значок остаётся рядом с часами, выберите в меню значка «Выход». Папка с данными установленной программы — «${DATA_FOLDER}».`;
 
 const WITHOUT_CATALOG: DataStateTexts = {
   tone: "warning",
@@ -128,20 +135,18 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
     message,
     dataState: "Данные не удалены. Обычная работа временно приостановлена для их защиты.",
     nextStep: getRecoveryNextStep(state),
+    help: isCopyAdvised(state) ? undefined : HELP,
   };
 }
-
-/** Whoever is sent there has never needed to know where it is. */
-const DATA_FOLDER = "У установленной программы папка с данными — «%APPDATA%\\Tamsel Quillet\\quillet-data».";
 
 /** What only the user can put right, by the code of what stopped normal work. */
 const REMEDIES: Readonly<Record<string, string>> = {
   ENOSPC: "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.",
-  FILESYSTEM_UNAVAILABLE: `Проверьте, что диск с данными подключён и что Quillet может изменять файлы в папке с ними. Затем перезапустите Quillet: он проверит данные заново. ${DATA_FOLDER}`,
+  FILESYSTEM_UNAVAILABLE: `Проверьте, что диск с данными подключён и что Quillet может изменять файлы в папке с ними. Затем перезапустите Quillet: он проверит данные заново.`,
   TASKS_SCHEMA_UNSUPPORTED:
     "Похоже, задачи сохранила более новая версия Quillet. Обновите программу: в резервных копиях задачи старее.",
   // A start has just tried it.
-  TRANSACTION_RECOVERY_FAILED: `Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии. ${DATA_FOLDER}`,
+  TRANSACTION_RECOVERY_FAILED: `Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.`,
 };
 
 function findRemedy({ runtime }: RecoveryState): string | undefined {
@@ -164,7 +169,8 @@ function getRecoveryNextStep(state: RecoveryState): string {
 
 /** Whether an older copy is the best way on, and not only a possible one. */
 export function isCopyAdvised(state: RecoveryState): boolean {
-  return !findRemedy(state) && !isSoundAgain(state) && !isDamageForGood(state);
+  const isPossible = hasCapability(state, "recoveryApply");
+  return isPossible && !findRemedy(state) && !isSoundAgain(state) && !isDamageForGood(state);
 }
 
 /** While anything else is left, a start takes the missing files for lost and stays closed. */
@@ -173,7 +179,7 @@ function startAfresh({ overview }: RecoveryState): string {
     overview?.currentState.config.status === "ready"
       ? "всё, кроме «config.json»: рабочие пространства останутся, а задачи начнутся заново."
       : "всё, что в ней есть: Quillet начнёт с пустого рабочего пространства.";
-  return `Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите из папки с данными в другое место ${remainder} ${DATA_FOLDER}`;
+  return `Копий, из которых можно восстановить данные, нет. Закройте Quillet и верните «config.json» и «tasks.json» из своей копии папки с данными. Если её нет, перенесите из папки с данными в другое место ${remainder}`;
 }
 
 /** What the files hold is damaged, and no copy can replace it: damaged tasks need one that has some. */

@@ -19,7 +19,7 @@ import { getRecoveryStatePresentation, isCopyAdvised } from "../verdict.ts";
 import { createDiagnostics } from "./diagnostics.ts";
 
 export function createStateStep(state: RecoveryState): HTMLElement {
-  const { tone, icon: glyph, title, message, dataState, nextStep } = getRecoveryStatePresentation(state);
+  const { tone, icon: glyph, title, message, dataState, nextStep, help } = getRecoveryStatePresentation(state);
   return createVerdictPanel(tone, "recovery-state-summary", {
     glyph,
     eyebrow: "Шаг 1 из 5 · Состояние данных",
@@ -28,6 +28,7 @@ export function createStateStep(state: RecoveryState): HTMLElement {
     facts: [
       ["Изменились ли данные", dataState],
       ["Что делать дальше", nextStep],
+      ...(help ? [["Как это сделать", help] as const] : []),
     ],
     content: [
       createActions(
