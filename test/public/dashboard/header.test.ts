@@ -1,12 +1,9 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { startProgram } from "../../src/program.ts";
-import { openPage } from "../browser.ts";
+import { openDashboard } from "./dashboard.ts";
 
 test("the dashboard's title and edit mode follow the header", async (context) => {
-  const program = await startProgram();
-  context.after(program.stop);
-  const { page } = await openPage(context, program.url);
+  const { page } = await openDashboard(context);
   const title = page.locator("#appTitle");
   const input = page.locator("#appTitleInlineEditor input");
   const editTitle = async (text: string) => {

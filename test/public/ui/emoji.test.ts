@@ -1,13 +1,9 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { startProgram } from "../../src/program.ts";
-import { openPage } from "../browser.ts";
+import { openDashboard } from "../dashboard/dashboard.ts";
 
 test("the user's emoji have colours, whatever fonts the system has", async (context) => {
-  const program = await startProgram();
-  context.after(program.stop);
-  const { page } = await openPage(context, program.url);
-  await page.waitForSelector("#grid .card");
+  const { page } = await openDashboard(context);
   const colourful = await page.evaluate(async () => {
     const style = getComputedStyle(document.body);
     const font = `32px ${style.getPropertyValue("--font-emoji")}`;
