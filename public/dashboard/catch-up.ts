@@ -5,7 +5,7 @@ import { updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { loadConfig } from "./requests.ts";
-import { saveQueue } from "./saving.ts";
+import { saveLeftovers, saveQueue } from "./saving.ts";
 import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
@@ -16,13 +16,15 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 export async function catchUp(): Promise<void> {
   const { runtime } = page;
   const { phase, health: known } = runtime.getState();
-  if (phase !== "ready" || !known || isUnderWay() || !saveQueue.isSettled()) return;
+  const isSaving = !saveQueue.isSettled() && !saveQueue.hasFailed();
+  if (phase !== "ready" || !known || isUnderWay() || isSaving) return;
   try {
     const health = await page.getHealth();
     const { mode, startedAt, gateVersion } = health;
     if (mode !== known.mode || startedAt !== known.startedAt || gateVersion !== known.gateVersion) {
       await runtime.transitionToHealth(health, { reason: "page-visible" });
     } else if (dashboard.normalModeActive) {
+      await saveLeftovers(); // what was in the way may be gone: a locked file, a full disk
       await showNewerConfig();
       await loadNewerTasks(health.taskStorage?.revision);
     }

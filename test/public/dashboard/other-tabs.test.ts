@@ -136,6 +136,21 @@ test("a change that could not be saved outlasts a restart of the server", async 
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
 
+test("a change that could not be saved gets another try when the window is looked at again", async (context) => {
+  const { page, errors, readConfig } = await openDashboard(context, { appTitle: "Раньше" });
+  await page.route("**/api/config", (route) => route.abort());
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await page.keyboard.type("Сейчас");
+  await page.keyboard.press("Enter");
+  await page.getByText("Ошибка сохранения").waitFor();
+  await page.unroute("**/api/config");
+  await lookAgain(page);
+  await page.getByText("Изменения сохранены").waitFor();
+  assert.equal(readConfig().appTitle, "Сейчас");
+  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+});
+
 test("a name that another tab's save has overtaken stands in its field again", async (context) => {
   const config = { workspaces: [{ title: "Работа" }] };
   const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, config);
