@@ -59,7 +59,11 @@ interface Change {
 }
 
 /** `onKept` hears of each failed save that leaves a change unsaved in the working copy. */
-export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, onKept = () => {}): SaveQueue {
+export function createSaveQueue(
+  copies: ConfigCopies,
+  requests: ConfigRequests,
+  onKept: (error: unknown) => void = () => {},
+): SaveQueue {
   let builtOn: string | null = null;
   /** What the working copy has beyond the stored document, in order. */
   let changes: Change[] = [];
@@ -178,7 +182,7 @@ export function createSaveQueue(copies: ConfigCopies, requests: ConfigRequests, 
     if (changes.length > own.length) return;
     for (const change of own) change.failure = error;
     giveUp(own.filter((change) => change.undoOnFailure));
-    if (changes.length > 0) onKept();
+    if (changes.length > 0) onKept(error);
   }
 
   return {

@@ -11,9 +11,7 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const FAILURE_TEXT = "Ошибка сохранения";
 
-export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig }, () =>
-  showStatus(FAILURE_TEXT, "error", 3600),
-);
+export const saveQueue = createSaveQueue(dashboard, { loadConfig, saveConfig }, tellFailure);
 
 /** What the status line has to say for as long as a change stands on this page alone. */
 export function findUnsavedChange(): string | null {
@@ -69,17 +67,27 @@ export function wasDiscarded(error: unknown): boolean {
   return errorCode(error) === "CHANGE_DISCARDED";
 }
 
-const REFUSALS: Record<string, [text: string, type: StatusType, duration: number]> = {
+type Refusal = [text: string, type: StatusType, duration: number];
+const CLOSED: Refusal = ["Не сохранено: файлы данных закрыты для записи", "error", 6000];
+
+const REFUSALS: Record<string, Refusal> = {
   RECOVERY_GATE_BLOCKED: ["Режим восстановления: изменение отменено", "warning", 3600],
   CONFIG_CHECKSUM_CONFLICT: ["Не сохранено: загружена новая версия из другой вкладки", "warning", 6000],
   ENOSPC: ["Не сохранено: на диске не хватило места", "error", 6000],
+  EACCES: CLOSED,
+  EBUSY: CLOSED,
+  EPERM: CLOSED,
   CHANGED_ELSEWHERE: ["Не сохранено: это изменили и в другом окне", "warning", 6000],
 };
 
+function tellFailure(error: unknown): void {
+  showStatus(...(REFUSALS[errorCode(error) ?? ""] ?? [FAILURE_TEXT, "error", 3600]));
+}
+
 function showSaveFailure(error: unknown): void {
-  const code = errorCode(error) ?? "";
   render();
-  showStatus(...(REFUSALS[code] ?? [FAILURE_TEXT, "error", 3600]));
+  tellFailure(error);
   // A newer document may have come with a restore, which brings back the tasks as well.
-  if (code === "CONFIG_CHECKSUM_CONFLICT") page.tasks.store.reloadAuthoritative().catch((e) => console.error(e));
+  if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT")
+    page.tasks.store.reloadAuthoritative().catch((e) => console.error(e));
 }

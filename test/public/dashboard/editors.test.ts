@@ -100,9 +100,10 @@ test("leaving edit mode without saving takes back what is typed and what could n
   await page.click("#editModeToggle");
   await rename("Сохранено");
   await page.getByText("Название панели сохранено").waitFor();
-  await page.route("**/api/config", (route) => route.abort());
+  const fullDisk = { error: "ENOSPC: no space left on device, write", code: "ENOSPC" };
+  await page.route("**/api/config", (route) => route.fulfill({ status: 500, json: fullDisk }));
   await rename("Не сохранено");
-  await page.getByText("Ошибка сохранения").waitFor();
+  await page.getByText("Не сохранено: на диске не хватило места").waitFor();
   await page.unroute("**/api/config");
   await page.getByRole("button", { name: "Добавить ссылку" }).click();
   await page.keyboard.type("example.ru");
@@ -121,5 +122,5 @@ test("leaving edit mode without saving takes back what is typed and what could n
   await page.getByRole("button", { name: "Выйти без сохранения", exact: true }).click();
   await page.locator("body:not(.edit-mode)").waitFor();
   await finishSave();
-  assert.match(errors.splice(0).join(), /ERR_FAILED/);
+  assert.match(errors.splice(0).join(), /status of 500/);
 });
