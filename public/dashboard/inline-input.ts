@@ -25,9 +25,8 @@ export function createInlineInput(
     const isInterrupted = relatedTarget instanceof Element && relatedTarget.closest(".dialog-layer") !== null;
     if (wasRefused || isInterrupted) return; // the dialog gives the focus back
     queueMicrotask(() => {
-      // So does a redraw, unless the input has gone.
-      const isStillHere = document.activeElement === input && document.hasFocus();
-      if (input.isConnected && !isStillHere) finish();
+      // So does a redraw, unless the input has gone, and another window, from which a name may be copied.
+      if (input.isConnected && document.activeElement !== input) finish();
     });
   });
   return input;

@@ -13,7 +13,13 @@ test("the dashboard's title and edit mode follow the header", async (context) =>
   };
 
   await page.click("#editModeToggle");
-  await editTitle("Моя панель");
+  await editTitle("Моя ");
+  // The rest of the name is copied in another window.
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+    document.activeElement?.dispatchEvent(new FocusEvent("blur"));
+  });
+  await page.keyboard.type("панель");
   await page.keyboard.press("Enter");
   await page.getByText("Название панели сохранено").waitFor();
 
