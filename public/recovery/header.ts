@@ -1,7 +1,7 @@
 import { createOnboardingButton } from "../onboarding/replay-button.ts";
 import type { Tours } from "../onboarding/tours.ts";
 import { labelButton } from "../ui/buttons.ts";
-import { element, setAttributes } from "../ui/element.ts";
+import { element, setAttributes, setText } from "../ui/element.ts";
 import { icon } from "../ui/icons.ts";
 import { createScreenHeader } from "../ui/screen-header.ts";
 import { createSteps } from "../ui/steps.ts";
@@ -35,7 +35,7 @@ export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, to
       back.title = isClosed ? "Сначала восстановите актуальное состояние приложения." : "Вернуться на Dashboard";
       back.disabled = !canLeave(state);
       const { text, tone, isWorking } = getStatusBadge(state);
-      if (badge.textContent !== text) badge.textContent = text;
+      setText(badge, text);
       setAttributes(badge, { "data-tone": TONE_COLORS[tone] });
       badge.classList.toggle("status-loading", isWorking === true); // the hedgehog writes meanwhile
       refresh.disabled = state.loading || state.applying;

@@ -42,3 +42,8 @@ export function setAttributes(target: HTMLElement, attributes: Attributes): void
     else target.setAttribute(name, value === true && !isState ? "" : String(value));
   }
 }
+
+/** Leaves a text alone that is there already: wherever changes are read out, it would be heard again. */
+export function setText(target: HTMLElement, text: string): void {
+  if (target.textContent !== text) target.textContent = text;
+}

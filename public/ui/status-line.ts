@@ -35,6 +35,8 @@ function rest(line: Element): void {
 
 function show(line: Element, text: string, type: StatusType): void {
   line.className = `status status-${type}`;
-  line.textContent = text;
   line.setAttribute("title", text); // it may be longer than the line
+  // The usual words are no news: nobody has to hear them after each message.
+  line.setAttribute("aria-live", text === STATUS_BASE_TEXT ? "off" : "polite");
+  line.textContent = text;
 }

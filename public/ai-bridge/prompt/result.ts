@@ -2,7 +2,7 @@ import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
-import { type Child, element, setAttributes } from "../../ui/element.ts";
+import { type Child, element, setAttributes, setText } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { copyText, saveTextFile } from "../../ui/take-text-away.ts";
 import { createIssues } from "../issues.ts";
@@ -62,7 +62,7 @@ export function createPromptResult<Result extends PromptResult>(
   );
 
   function say(message: string, isError = false): void {
-    if (feedback.textContent !== message) feedback.textContent = message; // or every key would have it read out again
+    setText(feedback, message);
     feedback.classList.toggle("is-error", isError);
   }
 

@@ -2,7 +2,7 @@ import type { DateField } from "../../../model/tasks/state.ts";
 import { createIconButton } from "../../ui/buttons.ts";
 import { DATE_PROBLEM } from "../../ui/date-problem.ts";
 import { closeDropdown } from "../../ui/dropdown.ts";
-import { element } from "../../ui/element.ts";
+import { element, setText } from "../../ui/element.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentEditor } from "./attachments.ts";
 import { DATES } from "./choices.ts";
@@ -135,7 +135,7 @@ export function createPanel(isNew: boolean) {
     update(view: DetailsView): void {
       shown = view;
       eyebrow.textContent = view.task ? formatTaskKey(view.task) : "Новая задача";
-      notice.textContent = NOTICES[view.progress];
+      setText(notice, NOTICES[view.progress]);
       notice.hidden = view.progress === "ready";
       notice.classList.toggle("is-warning", view.progress === "unloaded");
       for (const section of [...sections, facts]) section.update(view);

@@ -1,5 +1,5 @@
 import { createButton } from "../../ui/buttons.ts";
-import { element, setAttributes } from "../../ui/element.ts";
+import { element, setAttributes, setText } from "../../ui/element.ts";
 import { createRows } from "../../ui/rows.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { createWidgetStatePanel } from "./state-panel.ts";
@@ -65,7 +65,7 @@ function createTab(view: WidgetView) {
     element: tab,
     update(summary: ShownWidgetSummary, active: WidgetView): void {
       const isActive = view === active;
-      count.textContent = String(summary[view].count);
+      setText(count, String(summary[view].count));
       tab.ariaSelected = String(isActive);
       tab.tabIndex = isActive ? 0 : -1;
       tab.classList.toggle("is-active", isActive);

@@ -1,5 +1,5 @@
 import { createButton } from "../../ui/buttons.ts";
-import { element, setAttributes } from "../../ui/element.ts";
+import { element, setAttributes, setText } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskStoreState } from "../store/store.ts";
@@ -114,7 +114,7 @@ function createHeader(title: string, sign: string) {
     element: header,
     update({ count: tasks }: Frame): void {
       count.hidden = tasks === null;
-      count.textContent = `Задач всего: ${tasks}`;
+      setText(count, `Задач всего: ${tasks}`);
       count.ariaLabel = `Активных задач, кроме Done и Trash: ${tasks}`;
     },
   };
@@ -130,9 +130,9 @@ function createFooter() {
   return {
     element: element("footer", { class: "tasks-widget-footer" }, note, actions),
     update({ note: text, openLabel = "Открыть Kanban", canOpen = true, canCreate }: Frame): void {
-      note.textContent = text;
+      setText(note, text);
       createTaskButton.disabled = canCreate === false;
-      openButton.textContent = openLabel;
+      setText(openButton, openLabel);
       openButton.disabled = !canOpen;
       const look = canCreate === null ? "primary" : "secondary";
       setAttributes(openButton, { class: `tasks-button tasks-button-${look}` });

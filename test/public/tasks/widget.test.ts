@@ -63,6 +63,17 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
   await page.getByText("На сегодня задач нет").waitFor();
   await page.keyboard.press("Home");
   assert.equal(await list.evaluate((element) => element.scrollTop), 200);
+
+  const readAgain = await page.evaluate(async () => {
+    const texts: (string | null)[] = [];
+    const content = document.querySelector("[data-tasks-widget] [aria-live]") as Element;
+    const observer = new MutationObserver((changes) => texts.push(...changes.map(({ target }) => target.textContent)));
+    observer.observe(content, { childList: true, subtree: true });
+    await TamselTasks.store.reloadAuthoritative();
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+    return texts;
+  });
+  assert.deepEqual(readAgain, [], "nothing has changed");
 });
 
 test("the day is that of the user's clock, and the next one comes by itself", async (context) => {
