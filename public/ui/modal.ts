@@ -31,16 +31,19 @@ export function openModal(options: ModalOptions): () => Promise<void> {
   const unlockScrolling = lockScrolling();
   document.body.append(layer);
 
-  let isClosed = false;
+  let closing: Promise<void> | undefined;
   requestAnimationFrame(() => {
-    if (isClosed) return;
+    if (closing) return;
     layer.classList.remove("is-hidden");
     (options.initialFocus ?? focusableIn(dialog)[0])?.focus();
   });
 
-  return async () => {
-    if (isClosed) return;
-    isClosed = true;
+  return () => {
+    closing ??= close();
+    return closing;
+  };
+
+  async function close(): Promise<void> {
     closeKeyLayer();
     unlockScrolling();
     const fading = fadeOut(layer);
@@ -48,7 +51,7 @@ export function openModal(options: ModalOptions): () => Promise<void> {
     const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
     if (hadFocus) (options.returnFocus?.() ?? (opener as HTMLElement | null))?.focus();
     await fading;
-  };
+  }
 }
 
 export function hasOpenDialog(): boolean {

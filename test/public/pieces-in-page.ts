@@ -9,6 +9,7 @@ export * from "../../public/ui/dropdown.ts";
 export * from "../../public/ui/header-kit.ts";
 export * from "../../public/ui/key-layers.ts";
 export * from "../../public/ui/menu.ts";
+export * from "../../public/ui/modal.ts";
 export * from "../../public/ui/notifications.ts";
 export * from "../../public/ui/press.ts";
 export * from "../../public/ui/question.ts";

@@ -73,6 +73,20 @@ test("a newer question answers the older with no, and leads back to where the fi
   assert.equal(await page.evaluate(() => getComputedStyle(document.documentElement).overflowY), "visible");
 });
 
+test("a dialog is gone when its closing ends, also for who closes it again meanwhile", async (context) => {
+  const page = await openScreen(context);
+  const isGone = await page.evaluate(async () => {
+    const dialog = document.createElement("div");
+    const close = ui.openModal({ dialog, onDismiss: () => {} });
+    await new Promise(requestAnimationFrame);
+    await Promise.all(document.getAnimations().map((animation) => animation.finished));
+    void close();
+    await close();
+    return !dialog.isConnected;
+  });
+  assert.equal(isGone, true);
+});
+
 async function openScreen(context: TestContext): Promise<Page> {
   const { page } = await openPieces(context, { viewport: { width: 600, height: 600 } });
   await page.evaluate(() => {
