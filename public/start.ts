@@ -45,7 +45,8 @@ export function createPage() {
   });
   const tours = createDefaultApi();
   for (const tour of TOURS) tours.registerTour(tour);
-  const tasks = createTracker({ api: tasksApi, capabilities, runtime, tours });
+  const openRecovery = (opener: HTMLElement) => void recovery.open(opener);
+  const tasks = createTracker({ api: tasksApi, capabilities, runtime, tours, openRecovery });
   const unsaved = { hasUnsavedChange, saveLeftovers };
   const recovery = createRecoveryCenter({
     ...{ api: recoveryApi, runtime, capabilities, tours, ...unsaved },
@@ -58,7 +59,7 @@ export function createPage() {
     taskStore: tasks.store,
     isConfigCurrent: saveQueue.isCurrent,
     ...unsaved,
-    openRecovery: (opener) => void recovery.open(opener),
+    openRecovery,
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });
   const page = { client, getHealth, runtime, capabilities, tours, tasks, aiBridge, recovery };

@@ -28,11 +28,12 @@ export interface TrackerNeighbours {
   capabilities: Capabilities;
   runtime: Pick<Runtime, "getState" | "handleApiError">;
   tours: Tours;
+  openRecovery(opener: HTMLElement): void;
 }
 
 export type Tracker = ReturnType<typeof createTracker>;
 
-export function createTracker({ api, capabilities, runtime, tours }: TrackerNeighbours) {
+export function createTracker({ api, capabilities, runtime, tours, openRecovery }: TrackerNeighbours) {
   const store = createTaskStore({ api, capabilities, runtime });
   const commands = createTaskCommands({ api, store, notify });
   const openTaskActions = createTaskActions({ store, commands });
@@ -57,6 +58,7 @@ export function createTracker({ api, capabilities, runtime, tours }: TrackerNeig
       openTaskActions,
       tours,
       goBack: closeBoard,
+      openRecovery,
     });
     board.showBoard();
     if (focusBack) board.takeFocus();

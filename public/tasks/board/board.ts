@@ -17,12 +17,13 @@ export interface BoardNeighbours {
   openTaskActions(taskId: string): Promise<void>;
   tours: Tours;
   goBack(): void;
+  openRecovery(opener: HTMLElement): void;
 }
 
 export type Board = ReturnType<typeof createBoard>;
 
 export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
-  const { store, details, workflow, commands, openTaskActions, tours, goBack } = neighbours;
+  const { store, details, workflow, commands, openTaskActions, tours, goBack, openRecovery } = neighbours;
   const screen = createBoardScreen(root, { store, details, workflow, tours });
 
   /** False when unsaved changes keep the user where they are. */
@@ -62,6 +63,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     back: async () => (await details.requestClose({ restoreFocus: false })) && goBack(),
     // Whatever comes of it, the store tells it to the whole page.
     retry: () => store.load({ force: true }).catch(() => {}),
+    "open-recovery": async (button) => openRecovery(button),
     "show-workflow": () => showViewFrom("workflow", "[data-workflow-action='back-to-board']"),
     "leave-workflow": leaveWorkflow,
     "show-trash": () => showViewFrom("trash", "[data-tasks-board-action='show-board']"),

@@ -18,6 +18,7 @@ export function describeObstacle({ phase, snapshot, error }: TaskStoreState, isW
       title: "Хранилище Task заблокировано",
       text: error?.message || "Хранилище переведено в защитный режим для защиты данных.",
       canRetry: true,
+      needsRecovery: true,
     };
   }
   if (phase === "error") {
@@ -27,6 +28,7 @@ export function describeObstacle({ phase, snapshot, error }: TaskStoreState, isW
       title: "Не удалось открыть Task Tracker",
       text: error?.message || "Проверьте локальный сервер и повторите загрузку.",
       canRetry: true,
+      needsRecovery: error !== null && error.status > 0 && !error.isDiskRefusal,
     };
   }
   return null;

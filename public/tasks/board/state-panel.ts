@@ -8,11 +8,15 @@ export interface StatePanel {
   title: string;
   text: string;
   canRetry?: boolean;
+  /** The stored tasks are at fault, and no retry mends them. */
+  needsRecovery?: boolean;
 }
 
 /** Stands where there are no columns to show, and says why. */
-export function createStatePanel({ kind, glyph, title, text, canRetry = false }: StatePanel): HTMLElement {
-  const retryButton = createButton("tasks-button tasks-button-primary", "Повторить загрузку");
+export function createStatePanel({ kind, glyph, title, text, canRetry, needsRecovery }: StatePanel): HTMLElement {
+  const recoveryButton = createButton("tasks-button tasks-button-primary", "Открыть Recovery Center");
+  recoveryButton.dataset.tasksBoardAction = "open-recovery";
+  const retryButton = createButton(`tasks-button${needsRecovery ? "" : " tasks-button-primary"}`, "Повторить загрузку");
   retryButton.dataset.tasksBoardAction = "retry";
   return element(
     "section",
@@ -20,6 +24,6 @@ export function createStatePanel({ kind, glyph, title, text, canRetry = false }:
     roundIcon(glyph),
     element("h2", { class: "empty-state-title" }, title),
     element("p", { class: "empty-state-text" }, text),
-    canRetry && retryButton,
+    canRetry && element("div", { class: "actions" }, needsRecovery && recoveryButton, retryButton),
   );
 }

@@ -214,6 +214,11 @@ test("with a damaged task file there is only the way back, and it leads to the d
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
   const { page, errors, program } = await openRenamed(context);
   fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
+  await press(page, "Открыть Kanban");
+  await press(page, "Обновить");
+  await press(page, "Открыть Recovery Center");
+  await page.getByRole("heading", { name: "Обнаружено состояние, требующее внимания" }).waitFor();
+
   await page.clock.install();
   await page.reload();
   const openRecovery = page.getByRole("button", { name: "Открыть Recovery Center" });
