@@ -77,7 +77,15 @@ function showIn(stack: HTMLElement, notification: Notification & { icon?: string
   stack.append(shown);
   requestAnimationFrame(() => shown.classList.remove("is-hidden"));
 
-  const close = () => void fadeOut(shown);
+  /** Whoever has come here by keyboard goes back to where they were, also when it goes by itself. */
+  let focusedBefore: EventTarget | null = null;
+  closeButton.addEventListener("focus", ({ relatedTarget }) => {
+    focusedBefore = relatedTarget;
+  });
+  const close = () => {
+    if (document.activeElement === closeButton) (focusedBefore as HTMLElement | null)?.focus({ preventScroll: true });
+    void fadeOut(shown);
+  };
   if (duration > 0) setTimeout(close, duration);
   closeButton.addEventListener("click", close);
   closeButton.addEventListener("mousedown", (event) => event.preventDefault()); // the user types on where they were

@@ -13,9 +13,15 @@ test("notifications show what they are given as text, and go when it is time", a
   assert.equal(await kept.locator(".notification-title").textContent(), "<img src=x>");
 
   await page.evaluate(() => document.body.appendChild(document.createElement("input")).focus());
-  await kept.getByRole("button", { name: "Закрыть уведомление" }).click();
+  const closeButton = kept.getByRole("button", { name: "Закрыть уведомление" });
+  await closeButton.click();
   await kept.waitFor({ state: "detached" });
   assert.equal(await page.evaluate(() => document.activeElement?.tagName), "INPUT", "the user types on");
+
+  await page.evaluate(() => void ui.showNotification({ type: "error", title: "Ещё одно", duration: 0 }));
+  await closeButton.press("Enter");
+  await kept.waitFor({ state: "detached" });
+  assert.equal(await page.evaluate(() => document.activeElement?.tagName), "INPUT", "by keyboard too");
 });
 
 test("of many toasts the newest four are left", async (context) => {
