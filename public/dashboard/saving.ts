@@ -69,6 +69,7 @@ export function wasDiscarded(error: unknown): boolean {
 
 type Refusal = [text: string, type: StatusType, duration: number];
 const CLOSED: Refusal = ["Не сохранено: файлы данных закрыты для записи", "error", 6000];
+const DAMAGED: Refusal = ["Не сохранено: файл повреждён, его копии — в Recovery Center", "error", 6000];
 
 const REFUSALS: Record<string, Refusal> = {
   RECOVERY_GATE_BLOCKED: ["Режим восстановления: изменение отменено", "warning", 3600],
@@ -77,6 +78,9 @@ const REFUSALS: Record<string, Refusal> = {
   EACCES: CLOSED,
   EBUSY: CLOSED,
   EPERM: CLOSED,
+  INVALID_JSON: DAMAGED,
+  CONFIG_EMPTY: DAMAGED,
+  CONFIG_MISSING: DAMAGED,
   CHANGED_ELSEWHERE: ["Не сохранено: это изменили и в другом окне", "warning", 6000],
 };
 
