@@ -1,9 +1,8 @@
 import { isDragging } from "../ui/drag.ts";
 import { hasOpenDialog } from "../ui/modal.ts";
-import { whenReleased } from "../ui/press.ts";
 import { updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
-import { render } from "./render.ts";
+import { renderNews } from "./render.ts";
 import { loadConfig } from "./requests.ts";
 import { saveLeftovers, saveQueue } from "./saving.ts";
 import { dashboard } from "./state.ts";
@@ -44,8 +43,7 @@ async function showNewerConfig(): Promise<void> {
     return isUnderWay() ? null : answer;
   });
   if (!isReplaced) return;
-  await whenReleased(); // the window may have been looked at by a press on one of its buttons
-  render();
+  await renderNews(); // the window may have been looked at by a press on one of its buttons
   updateProjectsOfTasks();
 }
 

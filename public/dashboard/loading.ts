@@ -5,7 +5,7 @@ import { isPlainObject } from "../../model/json.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
 import { updateTrouble } from "../ui/status-line.ts";
 import { page } from "./neighbours.ts";
-import { render } from "./render.ts";
+import { renderNews } from "./render.ts";
 import { type DashboardAnswer, loadConfig } from "./requests.ts";
 import { saveQueue } from "./saving.ts";
 
@@ -18,7 +18,7 @@ export async function updateConfig(restored: RestoreResult | null = null): Promi
 /** Shows the stored dashboard in place of what is here. */
 export async function reloadConfig(): Promise<void> {
   await updateConfig();
-  render();
+  await renderNews();
 }
 
 /** Restored tasks are shown at once. Their file does not name the projects: those follow from the server. */

@@ -6,7 +6,7 @@ import { isOutcomeUnknown } from "../tasks/store/changes.ts";
 import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
-import { render } from "./render.ts";
+import { renderNews } from "./render.ts";
 import { saveLeftovers, saveQueue } from "./saving.ts";
 
 export interface LifecycleTexts {
@@ -35,7 +35,7 @@ export async function changeProjects(
       return isApplied ? readSavedConfig(result) : null;
     });
     if (isApplied) {
-      render();
+      await renderNews();
     } else {
       showStatus(texts.cancelled, "info", 1400);
     }

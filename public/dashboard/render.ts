@@ -1,3 +1,4 @@
+import { whenReleased } from "../ui/press.ts";
 import { dashboard } from "./state.ts";
 
 let draw = (): void => {
@@ -12,4 +13,10 @@ export function drawWith(given: () => void): void {
 /** Brings the screen in line with `dashboard`. Whatever is shown already stays untouched. */
 export function render(): void {
   if (dashboard.currentConfig) draw();
+}
+
+/** For what the user isn't waiting for: a button that is replaced while it is pressed would never get its click. */
+export async function renderNews(): Promise<void> {
+  await whenReleased();
+  render();
 }

@@ -5,7 +5,7 @@ import { showStatus } from "../../ui/status-line.ts";
 import { renewSiteIcons } from "../links/link-icon.ts";
 import { reloadConfig, updateTasks } from "../loading.ts";
 import { page } from "../neighbours.ts";
-import { render } from "../render.ts";
+import { renderNews } from "../render.ts";
 import { type FaviconRefresh, refreshFaviconCache } from "../requests.ts";
 import { saveLeftovers } from "../saving.ts";
 import { dashboard } from "../state.ts";
@@ -46,7 +46,7 @@ async function refreshFavicons(): Promise<FaviconRefresh | null> {
   if (urls.length === 0) return null;
   const refresh = await refreshFaviconCache(urls);
   renewSiteIcons();
-  render();
+  await renderNews();
   return refresh;
 }
 

@@ -3,6 +3,7 @@ import http from "node:http";
 import type { AddressInfo } from "node:net";
 import test from "node:test";
 import type { Route } from "playwright-core";
+import { holdRequest } from "../browser.ts";
 import { openDashboard } from "./dashboard.ts";
 
 /** As many requests as a browser sends to one server at a time. */
@@ -27,9 +28,15 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
   await page.locator('.link-button [data-icon="globe"]').nth(7).waitFor();
   assert.ok(waiting.length < CONNECTIONS);
 
+  // A press reaches its link, though the icon under it is replaced.
+  await page.locator('.link-button [data-icon="globe"]').first().hover({ force: true });
+  await page.mouse.down();
   sitesAnswer = true;
   for (const route of waiting) await route.fallback();
   await page.locator(".link-button img").nth(7).waitFor();
+  const opened = page.context().waitForEvent("page");
+  await page.mouse.up();
+  await opened;
 });
 
 test("all icons are refreshed, however long the links; the sites don't learn where the page lies", async (context) => {
@@ -44,9 +51,15 @@ test("all icons are refreshed, however long the links; the sites don't learn whe
     return { label: `Схема ${index}`, type: "url", value: `${address}/#${index}${"x".repeat(12_000)}` };
   });
   const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }] }] });
+  const finishRefresh = await holdRequest(page, "**/api/favicon/refresh");
   await page.click("#refreshFaviconsButton");
-  await page.getByText("иконки 1/1").waitFor();
+  await page.getByText("Схема 0").hover();
+  await page.mouse.down();
+  const refreshed = page.waitForResponse("**/api/favicon/refresh");
+  await finishRefresh();
+  await (await refreshed).finished();
   const opened = page.context().waitForEvent("page");
-  await page.getByText("Схема 0").click();
+  await page.mouse.up(); // on a link that has yet to be drawn anew
+  await page.getByText("иконки 1/1").waitFor();
   assert.equal(await (await opened).locator("body").innerText(), "Referer: undefined");
 });
