@@ -31,15 +31,15 @@ const both =
 
 /**
  * Finds out which of the user's links are handed back. Many can share a short address, as all documents of one service
- * do: so the name in the request decides first, then the title, then how alike the titles are, then where the links stand.
+ * do: so the title and the name in the request decide first, then how alike the titles are, then where the links stand.
  * Each link is found once, by the earlier groups before the later ones.
  */
 export function matchLinks(groups: SoughtLink[][], ownLinks: OwnLinks, { isListed, isGivenUp }: LinkFates): FoundLinks {
   const all = groups.flat();
   const hasName = createNameRule(all, ownLinks);
   const { found, isFree, match, matchLikest, matchTwins } = createMatcher(groups, ownLinks);
-  match(hasName);
-  match(both(hasTitle, isAtHome), hasTitle);
+  if (areTitlesExchanged(all, ownLinks, hasName)) match(hasName);
+  match(both(hasTitle, hasName), both(hasTitle, isAtHome), hasTitle, hasName);
   matchLikest(isListed);
   match(both(isAtHome, hasAddress), both(isAtHome, isShown));
   matchTwins((own) => isGivenUp(own, found));
@@ -98,21 +98,29 @@ function createMatcher(groups: SoughtLink[][], ownLinks: OwnLinks) {
 }
 
 /**
- * An assistant may number its links by itself, or have answered an earlier request. So no name is believed when one stands
- * for another address, or when most of them stand for another title that there is. A few may: titles can be exchanged.
+ * An assistant may number its links by itself, or have answered an earlier request: when one of the names stands for
+ * another address, none is believed.
  */
 function createNameRule(sought: SoughtLink[], ownLinks: OwnLinks): Rule {
-  const named = new Map([...ownLinks.values()].flat().map((own) => [own.linkRef, own]));
-  const pairs = sought.flatMap(({ link }) => {
-    const own = link.clientKey === null ? undefined : named.get(link.clientKey);
-    return own ? [{ link, own }] : [];
+  const addresses = new Map([...ownLinks.values()].flat().map(({ linkRef, shortUrl }) => [linkRef, shortUrl]));
+  const areNamesKept = sought.every(({ link: { clientKey, comparisonKey } }) => {
+    const shortUrl = clientKey === null ? undefined : addresses.get(clientKey);
+    return shortUrl === undefined || shortUrl === comparisonKey;
   });
-  const isOtherTitle = ({ link, own }: Pair) =>
-    link.title !== own.title && ownLinks.get(own.shortUrl)?.some(({ title }) => title === link.title);
-  const areBelieved =
-    pairs.every(({ link, own }) => link.comparisonKey === own.shortUrl) &&
-    pairs.filter(isOtherTitle).length <= pairs.length / 2;
-  return ({ link }, own) => areBelieved && isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
+  return ({ link }, own) => areNamesKept && isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
+}
+
+/**
+ * Whether links have been given the titles of others. Whoever words titles anew finds as many new ones; in an answer to an
+ * earlier request they only seem exchanged, as its names stand for other links by now.
+ */
+function areTitlesExchanged(sought: SoughtLink[], ownLinks: OwnLinks, hasName: Rule): boolean {
+  const retitled = sought.flatMap((entry) => {
+    const lookalikes = ownLinks.get(entry.link.comparisonKey ?? "") ?? [];
+    const own = lookalikes.find((other) => hasName(entry, other));
+    return own && !hasTitle(entry, own) ? [{ isNew: !lookalikes.some((other) => hasTitle(entry, other)) }] : [];
+  });
+  return retitled.filter(({ isNew }) => isNew).length >= retitled.length / 2;
 }
 
 interface Pair {

@@ -129,6 +129,25 @@ const cases: Record<string, Case> = {
       ],
     },
   },
+  "an answer from before a link was added gives no document the title of another": {
+    before: {
+      1: [
+        ["Смета", `${DOCUMENT}?id=1`],
+        ["План", `${DOCUMENT}?id=2`],
+        ["Новая", `${DOCUMENT}?id=3`],
+        ["Акт", `${DOCUMENT}?id=4`],
+      ],
+    },
+    answer: [update(1, [named("L3", "Акт", DOCUMENT), named("L1", "Смета", DOCUMENT), named("L2", "План", DOCUMENT)])],
+    after: {
+      1: [
+        ["Акт", `${DOCUMENT}?id=4`],
+        ["Смета", `${DOCUMENT}?id=1`],
+        ["План", `${DOCUMENT}?id=2`],
+      ],
+    },
+    removed: ["Новая"],
+  },
   "names that don't fit the addresses are not believed": {
     before: {
       1: [["Договор аренды", `${DOCUMENT}?id=1`]],
