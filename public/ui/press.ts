@@ -24,7 +24,9 @@ function release(): void {
 
 const CONTROLS = "a, button, input, label, select, summary, textarea, [contenteditable], [tabindex]";
 /** What the first press of a click, a double click or a triple one has met. */
-let pressed: Element | null = null;
+let pressed: HTMLElement | null = null;
+/** The very part of it that lay under the pointer, such as its icon. */
+let pressedPart: Node | null = null;
 let isAstray = false;
 
 /**
@@ -34,10 +36,25 @@ let isAstray = false;
 window.addEventListener(
   "mousedown",
   (event) => {
-    const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
+    const part = event.target instanceof Element ? event.target : null;
+    const control = part?.closest<HTMLElement>(CONTROLS) ?? null;
     isAstray = event.detail > 1 && pressed !== null && control !== pressed;
-    if (isAstray) drop(event);
-    else pressed = control;
+    if (isAstray) {
+      drop(event);
+    } else {
+      pressed = control;
+      pressedPart = part;
+    }
+  },
+  { capture: true },
+);
+
+/** A browser tells of no click whose first half has met what is gone. Where that was a part of a control, it is clicked. */
+window.addEventListener(
+  "mouseup",
+  ({ button, target }) => {
+    const isPartGone = button === 0 && pressedPart?.isConnected === false;
+    if (isPartGone && pressed?.isConnected && pressed.contains(target as Node)) pressed.click();
   },
   { capture: true },
 );

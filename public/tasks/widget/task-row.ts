@@ -1,9 +1,10 @@
 import { isSameJson } from "../../../model/json.ts";
 import type { AttentionReason } from "../../../model/tasks/api.ts";
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
-import { type Child, element, setAttributes } from "../../ui/element.ts";
+import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import type { Row } from "../../ui/rows.ts";
+import { placeChildren } from "../../ui/slots.ts";
 import { createProjectChip } from "../project-chip.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { VIEWS, type WidgetView } from "./views.ts";
@@ -50,8 +51,8 @@ export function createTaskRow(): Row<ShownTask> {
     for (const button of [completeButton, menuButton]) button.dataset.taskId = item.id;
     title.textContent = item.title;
     title.title = item.title;
-    const facts: Child[] = [createAttentionLine(item, view), createProjectLine(item.projects)];
-    row.replaceChildren(top, title, ...facts.filter((fact) => fact instanceof Node));
+    // What stays is left in place: a press that has begun on it becomes a click.
+    placeChildren(row, [top, title, createAttentionLine(item, view), createProjectLine(item.projects)]);
   }
 
   function letRest(isResting: boolean): void {
@@ -82,8 +83,8 @@ function createAction(action: string, glyph: string): HTMLButtonElement {
 }
 
 /** The most urgent reason; the others are counted, and all stand in the tooltip. */
-function createAttentionLine({ primaryReason, reasons }: ShownWidgetItem, view: WidgetView): HTMLElement | null {
-  if (!primaryReason) return null;
+function createAttentionLine({ primaryReason, reasons }: ShownWidgetItem, view: WidgetView): HTMLElement | false {
+  if (!primaryReason) return false;
   const date = element("time", { class: "tasks-widget-task-date" }, formatDateOnly(primaryReason.date));
   date.dateTime = primaryReason.date;
   const sign = icon(view === "overdue" ? "!" : "●");
@@ -105,8 +106,8 @@ function describeReason({ label, date }: AttentionReason): string {
   return `${label}: ${formatDateOnly(date)}`;
 }
 
-function createProjectLine([first, ...others]: WidgetProject[]): HTMLElement | null {
-  if (!first) return null;
+function createProjectLine([first, ...others]: WidgetProject[]): HTMLElement | false {
+  if (!first) return false;
   const chip = createProjectChip(first);
   chip.classList.add("tasks-widget-project-chip");
   if (first.archived && !first.detached) chip.title = "Проект находится в архивном Workspace";

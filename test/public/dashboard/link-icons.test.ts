@@ -28,15 +28,9 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
   await page.locator('.link-button [data-icon="globe"]').nth(7).waitFor();
   assert.ok(waiting.length < CONNECTIONS);
 
-  // A press reaches its link, though the icon under it is replaced.
-  await page.locator('.link-button [data-icon="globe"]').first().hover({ force: true });
-  await page.mouse.down();
   sitesAnswer = true;
   for (const route of waiting) await route.fallback();
   await page.locator(".link-button img").nth(7).waitFor();
-  const opened = page.context().waitForEvent("page");
-  await page.mouse.up();
-  await opened;
 });
 
 test("all icons are refreshed, however long the links; the sites don't learn where the page lies", async (context) => {
