@@ -17,10 +17,11 @@ const CHOOSERS: Readonly<Record<LocalPathType, { chooser: string; chosen: string
   folder: { chooser: FOLDER_CHOOSER, chosen: "SelectedPath" },
   file: { chooser: fileChooser("Выбери файл", "Все файлы (*.*)|*.*"), chosen: "FileName" },
   command: {
-    chooser: fileChooser(
+    // The shortcut itself, not the program that it leads to: it may start that with arguments.
+    chooser: `${fileChooser(
       "Выбери приложение или командный файл",
       "Приложения (*.exe;*.bat;*.cmd;*.lnk)|*.exe;*.bat;*.cmd;*.lnk|Все файлы (*.*)|*.*",
-    ),
+    )}$dialog.DereferenceLinks = $false`,
     chosen: "FileName",
   },
 };
