@@ -31,7 +31,6 @@ function createTaskImportKind(
   async function check(jsonText: string, decidedText: string | null, signal: AbortSignal): Promise<TaskImportPreview> {
     const ask = (taskDecisions: TaskDecision[]) =>
       api.createTaskImportPreview({ jsonText, importMode: mode.get(), taskDecisions }, { signal });
-    await taskStore.load().catch(() => {}); // the preview calls statuses and projects by their names
     if (decidedText === jsonText) return ask(listDecisions(decisions));
     const preview = await ask([]);
     const left = decidedText === null ? [] : carryDecisions(preview, decisions);
