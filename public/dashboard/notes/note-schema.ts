@@ -1,4 +1,4 @@
-import { type Mark, type ResolvedPos, Schema } from "prosemirror-model";
+import { DOMParser, Fragment, type Mark, type Node, type ResolvedPos, Schema } from "prosemirror-model";
 
 /** As mail programs and word processors write it. */
 const EMPTY_LINE = "div:has(> br:only-child), :is(div, p, ol, ul) + br";
@@ -10,14 +10,14 @@ export const schema = new Schema({
     paragraph: {
       group: "block",
       content: "inline*",
-      parseDOM: [{ tag: "p, tr" }, { tag: EMPTY_LINE }],
+      parseDOM: [{ tag: "p, tr:not(:has(div, li, p, table))" }, { tag: EMPTY_LINE }],
       toDOM: () => ["p", 0],
     },
     list: { group: "block", content: "item+", parseDOM: [{ tag: "ol" }], toDOM: () => ["ol", 0] },
     item: {
       content: "paragraph",
       definingForContent: true,
-      parseDOM: [{ tag: "li:not(ul > li)" }],
+      parseDOM: [{ tag: "ol > li:has(li, p + p)", getContent: joinLines }, { tag: "li:not(ul > li)" }],
       toDOM: () => ["li", 0],
     },
     text: { group: "inline" },
@@ -51,3 +51,15 @@ export const schema = new Schema({
 });
 
 export const isItem = ($place: ResolvedPos): boolean => $place.depth > 1;
+
+/** An item is one line: what a page shows below it, such as a list of its own, is kept there by line breaks. */
+function joinLines(item: globalThis.Node, schema: Schema): Fragment {
+  const content: Node[] = [];
+  DOMParser.fromSchema(schema)
+    .parse(item)
+    .descendants((node) => {
+      if (node.isInline) content.push(node);
+      else if (node.isTextblock && content.length > 0) content.push(schema.node("lineBreak"));
+    });
+  return Fragment.from(schema.node("paragraph", null, content));
+}

@@ -222,6 +222,18 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       "Пётр | 7 |",
     ],
     [
+      "a table of one column",
+      [() => paste("<table><tr><td><p>Пн</p></td></tr><tr><td><p>Вт</p></td></tr></table>")],
+      "Пн",
+      "Вт",
+    ],
+    [
+      "a list in a numbered one",
+      [() => paste("<ol><li><p>Пн</p><ul><li>бег</li><li>сон</li></ul></li><li>Вт</li></ol>")],
+      "1. Пн↵бег↵сон",
+      "1. Вт",
+    ],
+    [
       "empty lines",
       [() => paste("<div>раз</div><div><br></div><p>два</p><br><p>три</p><div>пять</div><br><div>шесть</div>")],
       "раз",
