@@ -142,11 +142,13 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
 /** What only the user can put right, by the code of what stopped normal work. */
 const REMEDIES: Readonly<Record<string, string>> = {
   ENOSPC: "На диске не хватило места. Освободите его и перезапустите Quillet: при запуске он проверит данные заново.",
-  FILESYSTEM_UNAVAILABLE: `Проверьте, что диск с данными подключён и что Quillet может изменять файлы в папке с ними. Затем перезапустите Quillet: он проверит данные заново.`,
+  FILESYSTEM_UNAVAILABLE:
+    "Проверьте, что диск с данными подключён и что Quillet может изменять файлы в папке с ними. Затем перезапустите Quillet: он проверит данные заново.",
   TASKS_SCHEMA_UNSUPPORTED:
     "Похоже, задачи сохранила более новая версия Quillet. Обновите программу: в резервных копиях задачи старее.",
   // A start has just tried it.
-  TRANSACTION_RECOVERY_FAILED: `Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.`,
+  TRANSACTION_RECOVERY_FAILED:
+    "Перезапуск здесь не поможет. Закройте Quillet, перенесите папку «transactions» из папки с данными в другое место и запустите его снова: он откроет данные как есть или предложит копии.",
 };
 
 function findRemedy({ runtime }: RecoveryState): string | undefined {
