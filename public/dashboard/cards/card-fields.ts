@@ -3,6 +3,7 @@
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { demand, findCard } from "../document.ts";
 import { editText } from "../edited-text.ts";
+import { findEditor } from "../editors.ts";
 import { createIconPicker } from "../icon-picker.ts";
 import { createInlineInput } from "../inline-input.ts";
 
@@ -44,6 +45,7 @@ export function editCardIcon(cardId: string): void {
       return picker;
     },
   });
+  findEditor("cardIcon", cardId)?.scrollIntoView({ block: "nearest" }); // in a low window it begins below the edge
 }
 
 function describeField(cardId: string, field: "title" | "icon") {

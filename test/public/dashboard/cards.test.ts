@@ -110,3 +110,17 @@ test("what is typed while a card becomes a project is kept, and saved after it",
   const [first, second] = workspaces[0]?.blocks ?? [];
   assert.deepEqual([appTitle, first?.kind, second?.links[0]?.value], ["Дела", "project", "https://example.ru/"]);
 });
+
+test("on a small laptop the first and the last status of a project can be reached", async (context) => {
+  const workspaces = [
+    { title: "Работа", blocks: [project("idea")] },
+    { title: "Старое", archived: true },
+  ];
+  const { page } = await openDashboard(context, { workspaces }, { viewport: { width: 911, height: 463 } });
+  await page.click("#editModeToggle");
+  for (const status of ["Завершён", "Активный"]) {
+    await page.locator(".project-status-picker summary").click();
+    await page.getByRole("option", { name: status }).click();
+    await page.getByText(`Статус проекта: ${status}`, { exact: true }).waitFor();
+  }
+});
