@@ -21,6 +21,7 @@ export function createFocusKeeper(root: HTMLElement): (draw: () => void) => void
     const isLost = !root.contains(active) || active?.closest("[hidden]") !== null; // which keeps it until the next frame
     const next = isLost && !isDisabled ? [focused, ...successors()].find(canTakeFocus) : null;
     next?.focus({ preventScroll: true });
+    if (next?.matches(":focus-visible")) next.scrollIntoView({ block: "nearest", inline: "nearest" });
     resting = isDisabled || (isLost && !next) ? focused : null;
   };
 

@@ -1,5 +1,5 @@
 import { createButton } from "../../ui/buttons.ts";
-import { type Attributes, element, setAttributes } from "../../ui/element.ts";
+import { type Attributes, element, setAttributes, setText } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import type { BoardResultSummary } from "../query/board-columns.ts";
 import type { TaskStoreState } from "../store/store.ts";
@@ -32,7 +32,7 @@ export function createBoardToolbar() {
       const found = result.filtering
         ? `${result.visibleCount} из ${result.totalCount}`
         : formatTaskCount(result.totalCount);
-      note.textContent = `${found} · ${result.temporarySort ? "временная сортировка" : "ручной порядок"}`;
+      setText(note, `${found} · ${result.temporarySort ? "временная сортировка" : "ручной порядок"}`);
       trashButton.textContent = `Trash · ${summary.trashCount}`;
       trashButton.hidden = snapshot.settings.board?.trashDisplayMode === "column";
       for (const button of buttons) button.disabled = isWaiting;
@@ -46,14 +46,14 @@ export function createTrashToolbar() {
   return {
     element: createToolbar(note, buttons),
     update({ summary }: TaskStoreState, isWaiting: boolean): void {
-      note.textContent = `${formatTaskCount(summary.trashCount)} в корзине`;
+      setText(note, `${formatTaskCount(summary.trashCount)} в корзине`);
       for (const button of buttons) button.disabled = isWaiting;
     },
   };
 }
 
 function createNote(): HTMLElement {
-  return element("p", { class: "tasks-board-toolbar-note" });
+  return element("p", { class: "tasks-board-toolbar-note", role: "status" });
 }
 
 function createToolbar(note: HTMLElement, buttons: HTMLElement[]): HTMLElement {
