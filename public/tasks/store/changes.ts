@@ -153,7 +153,12 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
 }
 
 /** They come before anything is written, whatever the status beside them. */
-const REFUSALS = ["RECOVERY_GATE_BLOCKED", "TASKS_STORAGE_BLOCKED", "TASKS_EXPECTED_REVISION_INVALID"];
+const REFUSALS = [
+  "RECOVERY_GATE_BLOCKED",
+  "TASKS_STORAGE_BLOCKED",
+  "TASKS_EXPECTED_REVISION_INVALID",
+  "INVALID_JSON", // of the file that was to be changed
+];
 
 /**
  * Whether the server may have made the change although it looks failed: nothing proves the contrary but its own refusal.

@@ -189,6 +189,15 @@ test("a change that never reached the server is said not to be saved", async (co
   assert.equal(snapshot().tasks[0]?.statusId, "status_backlog");
   assert.deepEqual(notices, ["Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."]);
 
+  // The file is damaged, so the tasks can't be loaded anew either.
+  wire.otherAnswer = Response.json(
+    { ok: false, error: { code: "INVALID_JSON", message: "Файл повреждён." } },
+    { status: 500 },
+  );
+  wire.failures = 2;
+  assert.equal(await commands.executeMove(find("А").id, "status_done"), false);
+  assert.equal(notices.at(-1), "Файл повреждён.");
+
   // What is made after a failed creation is no answer to a later one, whoever made it.
   wire.failures = 1;
   assert.equal(await commands.executeCreateTask({ title: "Г" }), null);
