@@ -1,5 +1,7 @@
 import { DOMParser, Fragment, type Mark, type Node, type ResolvedPos, Schema } from "prosemirror-model";
 
+const INNERMOST = ":not(:has(div, h1, h2, h3, li, p, pre, table))";
+const hasText = ({ textContent }: HTMLElement) => (textContent.trim() === "" ? false : null);
 /** As mail programs and word processors write it. */
 const EMPTY_LINE = "div:has(> br:only-child), :is(div, p, ol, ul) + br";
 
@@ -10,7 +12,11 @@ export const schema = new Schema({
     paragraph: {
       group: "block",
       content: "inline*",
-      parseDOM: [{ tag: "p, tr:not(:has(div, li, p, table))" }, { tag: EMPTY_LINE }],
+      parseDOM: [
+        { tag: `p, tr${INNERMOST}` },
+        { tag: EMPTY_LINE },
+        { tag: `:is(div, h1, h2, h3, ul > li)${INNERMOST}`, getAttrs: hasText },
+      ],
       toDOM: () => ["p", 0],
     },
     list: { group: "block", content: "item+", parseDOM: [{ tag: "ol" }], toDOM: () => ["ol", 0] },

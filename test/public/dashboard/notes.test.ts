@@ -227,6 +227,7 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       "Пн",
       "Вт",
     ],
+    ["a page whose tags stand apart", [() => paste("<h2> раз</h2>\n<ul>\n <li>\n  два\n </li>\n</ul>")], "раз", "два"],
     [
       "a list in a numbered one",
       [() => paste("<ol><li><p>Пн</p><ul><li>бег</li><li>сон</li></ul></li><li>Вт</li></ol>")],
