@@ -31,15 +31,15 @@ const both =
 
 /**
  * Finds out which of the user's links are handed back. Many can share a short address, as all documents of one service
- * do: so the title and the name in the request decide first, then how alike the titles are, then where the links stand.
- * Each link is found once, by the earlier groups before the later ones.
+ * do: so the name in the request decides first, then the title, then how alike the titles are, then where the links
+ * stand. Each link is found once, by the earlier groups before the later ones.
  */
 export function matchLinks(groups: SoughtLink[][], ownLinks: OwnLinks, { isListed, isGivenUp }: LinkFates): FoundLinks {
   const all = groups.flat();
   const hasName = createNameRule(all, ownLinks);
   const { found, isFree, match, matchLikest, matchTwins } = createMatcher(groups, ownLinks);
-  if (areTitlesExchanged(all, ownLinks, hasName)) match(hasName);
-  match(both(hasTitle, hasName), both(hasTitle, isAtHome), hasTitle, hasName);
+  match(hasName);
+  match(both(hasTitle, isAtHome), hasTitle);
   matchLikest(isListed);
   match(both(isAtHome, hasAddress), both(isAtHome, isShown));
   matchTwins((own) => isGivenUp(own, found));
@@ -99,28 +99,30 @@ function createMatcher(groups: SoughtLink[][], ownLinks: OwnLinks) {
 
 /**
  * An assistant may number its links by itself, or have answered an earlier request: when one of the names stands for
- * another address, none is believed.
+ * another address, or most new titles are rather those of other links, none is believed.
  */
 function createNameRule(sought: SoughtLink[], ownLinks: OwnLinks): Rule {
   const addresses = new Map([...ownLinks.values()].flat().map(({ linkRef, shortUrl }) => [linkRef, shortUrl]));
-  const areNamesKept = sought.every(({ link: { clientKey, comparisonKey } }) => {
+  const areAddressesKept = sought.every(({ link: { clientKey, comparisonKey } }) => {
     const shortUrl = clientKey === null ? undefined : addresses.get(clientKey);
     return shortUrl === undefined || shortUrl === comparisonKey;
   });
-  return ({ link }, own) => areNamesKept && isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
+  const hasName: Rule = ({ link }, own) => isShort(link) && own.linkRef !== null && link.clientKey === own.linkRef;
+  const areNamesKept = areAddressesKept && doTitlesFit(sought, ownLinks, hasName);
+  return (entry, own) => areNamesKept && hasName(entry, own);
 }
 
-/**
- * Whether links have been given the titles of others. Whoever words titles anew finds as many new ones; in an answer to an
- * earlier request they only seem exchanged, as its names stand for other links by now.
- */
-function areTitlesExchanged(sought: SoughtLink[], ownLinks: OwnLinks, hasName: Rule): boolean {
-  const retitled = sought.flatMap((entry) => {
-    const lookalikes = ownLinks.get(entry.link.comparisonKey ?? "") ?? [];
+function doTitlesFit(sought: SoughtLink[], ownLinks: OwnLinks, hasName: Rule): boolean {
+  const getLikeness = createLikeness();
+  const areFitting = sought.flatMap((entry) => {
+    const { link } = entry;
+    const lookalikes = ownLinks.get(link.comparisonKey ?? "") ?? [];
     const own = lookalikes.find((other) => hasName(entry, other));
-    return own && !hasTitle(entry, own) ? [{ isNew: !lookalikes.some((other) => hasTitle(entry, other)) }] : [];
+    if (!own || hasTitle(entry, own)) return [];
+    const likeness = getLikeness({ link, own });
+    return [!lookalikes.some((other) => hasTitle(entry, other) || getLikeness({ link, own: other }) > likeness)];
   });
-  return retitled.filter(({ isNew }) => isNew).length >= retitled.length / 2;
+  return areFitting.filter(Boolean).length >= areFitting.length / 2;
 }
 
 interface Pair {
@@ -128,18 +130,22 @@ interface Pair {
   own: OwnLink;
 }
 
-/** The pairs whose titles are half the same at least, the likest first; each title is prepared once. */
+/** The pairs whose titles are half the same at least, the likest first. */
 function sortByLikeness(pairs: Pair[]): Pair[] {
+  const getLikeness = createLikeness();
+  const rated = pairs.map((pair) => ({ ...pair, likeness: getLikeness(pair) }));
+  return rated.filter(({ likeness }) => likeness > 0).sort((left, right) => right.likeness - left.likeness);
+}
+
+/** How alike two titles are, from half the same up to 1, else 0; each is prepared once. */
+function createLikeness(): (pair: Pair) => number {
   const titles = new Map<string, ComparedTitle>();
   const prepare = (text: string) => {
     const title = titles.get(text) ?? prepareTitle(text);
     titles.set(text, title);
     return title;
   };
-  const rated = pairs.map((pair) => {
-    return { ...pair, likeness: compareTitles(prepare(pair.link.title ?? ""), prepare(pair.own.title), 0.5) };
-  });
-  return rated.filter(({ likeness }) => likeness > 0).sort((left, right) => right.likeness - left.likeness);
+  return ({ link, own }) => compareTitles(prepare(link.title ?? ""), prepare(own.title), 0.5);
 }
 
 /** Whether the address is as an assistant was shown it. A longer one can't be: it only looks like it in short. */

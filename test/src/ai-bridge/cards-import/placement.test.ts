@@ -148,6 +148,29 @@ const cases: Record<string, Case> = {
     },
     removed: ["Новая"],
   },
+  "names that an assistant has given anew are not believed, also where it words the titles anew": {
+    before: {
+      1: [
+        ["Смета", `${DOCUMENT}?id=1`],
+        ["План", `${DOCUMENT}?id=2`],
+        ["Договор", `${DOCUMENT}?id=3`],
+      ],
+    },
+    answer: [
+      update(1, [
+        named("L1", "Договор аренды", DOCUMENT),
+        named("L2", "Смета ремонта", DOCUMENT),
+        named("L3", "План кухни", DOCUMENT),
+      ]),
+    ],
+    after: {
+      1: [
+        ["Договор аренды", `${DOCUMENT}?id=3`],
+        ["Смета ремонта", `${DOCUMENT}?id=1`],
+        ["План кухни", `${DOCUMENT}?id=2`],
+      ],
+    },
+  },
   "names that don't fit the addresses are not believed": {
     before: {
       1: [["Договор аренды", `${DOCUMENT}?id=1`]],
