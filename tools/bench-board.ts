@@ -65,19 +65,18 @@ const ACTIONS: Action[] = [
       ] as const),
   },
   {
+    name: "taking hold",
+    goal: FRAME_MS,
+    prepare: reachForCard,
+    run: takeHold,
+    undo: letGo,
+  },
+  {
     name: "dragging",
     goal: FRAME_MS,
-    async begin(page) {
-      await page.locator(".tasks-kanban-card").first().hover();
-      await page.locator(".tasks-task-drag-handle").first().hover();
-      await page.mouse.down();
-      await page.mouse.move(300, 400);
-    },
+    begin: (page) => reachForCard(page).then(() => takeHold(page)),
     run: (page, round) => page.mouse.move(200 + (round % 4) * 310, 300 + ((round * 83) % 400)),
-    async end(page) {
-      await page.keyboard.press("Escape");
-      await page.mouse.up();
-    },
+    end: letGo,
   },
   {
     name: "searching",
@@ -147,6 +146,21 @@ function summarize(times: number[]): string {
   const sorted = times.toSorted((left, right) => left - right);
   const [low, median, high] = [0.25, 0.5, 0.75].map((share) => sorted[Math.floor(sorted.length * share)]?.toFixed(1));
   return `${median} ms (${low}–${high})`;
+}
+
+async function reachForCard(page: Page): Promise<void> {
+  await page.locator(".tasks-kanban-card").first().hover();
+  await page.locator(".tasks-task-drag-handle").first().hover();
+}
+
+async function takeHold(page: Page): Promise<void> {
+  await page.mouse.down();
+  await page.mouse.move(300, 400);
+}
+
+async function letGo(page: Page): Promise<void> {
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
 }
 
 async function openDashboard(page: Page): Promise<void> {
