@@ -1,5 +1,5 @@
 import { isDragging } from "../ui/drag.ts";
-import { hasOpenDialog } from "../ui/modal.ts";
+import { hasOpenDialog, putOffForDialogs } from "../ui/modal.ts";
 import { updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
 import { renderNews } from "./render.ts";
@@ -10,9 +10,15 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 
 /**
  * Quietly shows what another tab has changed since this one was looked at. Nothing happens while the user has something
- * under way here; a save then finds out by itself. A failure is no news: the next request tells it.
+ * under way here; a save then finds out by itself, and a dialog may be closed without one. A failure is no news: the next
+ * request tells it.
  */
 export async function catchUp(): Promise<void> {
+  await showNews();
+  if (hasOpenDialog()) putOffForDialogs(catchUp);
+}
+
+async function showNews(): Promise<void> {
   const { runtime } = page;
   const { phase, health: known } = runtime.getState();
   const isSaving = !saveQueue.isSettled() && !saveQueue.hasFailed();

@@ -55,6 +55,21 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   await page.mouse.up();
   await page.getByPlaceholder("Название карточки").waitFor();
 
+  // What a dialog has kept from the screen follows when that is closed.
+  await page.keyboard.press("Escape");
+  await page
+    .getByRole("button", { name: /заметку карточки/ })
+    .first()
+    .click();
+  await page.getByRole("dialog").waitFor();
+  await saveElsewhere((config) => {
+    config.appTitle = "Панель соседа";
+  });
+  await lookAgain(page);
+  await page.keyboard.press("Escape");
+  await page.getByRole("heading", { name: "Панель соседа" }).waitFor();
+  await page.getByRole("button", { name: "Изменить название карточки" }).first().click();
+
   // A title that was only opened replaces nothing.
   await saveElsewhere((config) => {
     for (const card of config.workspaces[0]?.blocks ?? []) card.title = "Чужая карточка";
