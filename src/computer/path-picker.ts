@@ -58,8 +58,7 @@ export function selectLocalPath(type: string): Promise<string | null> {
       }
       // With an exit status the error's own message only repeats the command.
       const systemMessage = typeof error.code === "number" ? "" : error.message;
-      const message = errorOutput.trim() || systemMessage || "PowerShell dialog failed";
-      reject(new Error(error.code === "ENOENT" ? `Окно выбора есть только в Windows (${message}).` : message));
+      reject(new Error(errorOutput.trim() || systemMessage || "PowerShell dialog failed"));
     });
   });
 }

@@ -8,22 +8,22 @@ export interface StatePanel {
   title: string;
   text: string;
   canRetry?: boolean;
-  /** The stored tasks are at fault, and no retry mends them. */
+  /** The stored tasks are at fault: it may take more than another try. */
   needsRecovery?: boolean;
 }
 
 /** Stands where there are no columns to show, and says why. */
 export function createStatePanel({ kind, glyph, title, text, canRetry, needsRecovery }: StatePanel): HTMLElement {
-  const recoveryButton = createButton("tasks-button tasks-button-primary", "Открыть Recovery Center");
-  recoveryButton.dataset.tasksBoardAction = "open-recovery";
-  const retryButton = createButton(`tasks-button${needsRecovery ? "" : " tasks-button-primary"}`, "Повторить загрузку");
+  const retryButton = createButton("tasks-button tasks-button-primary", "Повторить загрузку");
   retryButton.dataset.tasksBoardAction = "retry";
+  const recoveryButton = createButton("tasks-button", "Открыть Recovery Center");
+  recoveryButton.dataset.tasksBoardAction = "open-recovery";
   return element(
     "section",
     { class: `empty-state tasks-board-state tasks-board-state-${kind}` },
     roundIcon(glyph),
     element("h2", { class: "empty-state-title" }, title),
     element("p", { class: "empty-state-text" }, text),
-    canRetry && element("div", { class: "actions" }, needsRecovery && recoveryButton, retryButton),
+    canRetry && element("div", { class: "actions" }, retryButton, needsRecovery && recoveryButton),
   );
 }

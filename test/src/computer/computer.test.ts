@@ -119,7 +119,7 @@ test("the path picker takes the three local types", async () => {
   if (process.platform === "win32") return;
   const { code, error } = (await post("/dialog/select", { type: " folder " })).body;
   assert.equal(code, "DIALOG_SELECT_FAILED");
-  assert.match(error, /^Окно выбора есть только в Windows/);
+  assert.match(error, /powershell/);
 });
 
 test("a site's icon is fetched once and can't run scripts", async () => {
