@@ -10,29 +10,47 @@ import {
   toggleMark,
 } from "prosemirror-commands";
 import { redo, undo } from "prosemirror-history";
-import type { Command } from "prosemirror-state";
+import type { Command, EditorState, Selection, Transaction } from "prosemirror-state";
 import type { NoteTextSize } from "../../../model/dashboard.ts";
 import { isItem, schema } from "./note-schema.ts";
 
 const { list, item, lineBreak } = schema.nodes;
 
 /** Makes items of the selected lines, or paragraphs if all of them are items. */
-const toggleList: Command = ({ doc, selection: { from, to }, tr }, dispatch) => {
+const toggleList: Command = (state, dispatch) => {
+  const tr = splitAtBreaks(state);
+  const { doc, selection } = tr;
   const lines: number[] = [];
-  // A line at whose start the selection ends is not meant.
-  doc.nodesBetween(from, Math.max(from, to - 1), (node, pos) => {
-    if (node.isTextblock) lines.push(pos + 1);
+  doc.nodesBetween(selection.from, lastOf(selection), (node, pos) => {
+    if (node.isTextblock) lines.unshift(pos + 1);
   });
   const areItems = lines.every((line) => isItem(doc.resolve(line)));
   for (const line of lines) {
-    const $line = tr.doc.resolve(tr.mapping.map(line));
-    const range = $line.blockRange();
+    const range = tr.doc.resolve(line).blockRange();
     if (range && areItems) tr.lift(range, 0);
-    else if (range && !isItem($line)) tr.wrap(range, [{ type: list }, { type: item }]);
+    else if (range?.depth === 0) tr.wrap(range, [{ type: list }, { type: item }]);
   }
   dispatch?.(tr.scrollIntoView());
   return true;
 };
+
+/** Makes paragraphs of the selected lines that only line breaks keep apart, as in a pasted chat. */
+function splitAtBreaks({ doc, selection, tr }: EditorState): Transaction {
+  const hasBreak = (from: number, to: number) => doc.textBetween(from, to).includes("\n");
+  doc.nodesBetween(selection.from, lastOf(selection), (line, pos, parent) => {
+    if (!line.isTextblock || parent !== doc) return;
+    line.forEach(({ type }, offset) => {
+      const end = pos + 1 + offset;
+      if (type !== lineBreak || hasBreak(end + 1, selection.from) || hasBreak(lastOf(selection), end)) return;
+      const next = tr.mapping.map(end + 1);
+      tr.split(next).delete(next - 1, next);
+    });
+  });
+  return tr;
+}
+
+/** A line at whose start the selection ends is not meant. */
+const lastOf = ({ from, to }: Selection): number => Math.max(from, to - 1);
 
 const toggle = (mark: "bold" | "italic" | "underline") =>
   toggleMark(schema.marks[mark], null, { removeWhenPresent: false, includeWhitespace: true });

@@ -164,6 +164,14 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
   const cases: [what: string, acts: (() => Promise<unknown>)[], ...expected: string[]][] = [
     ["a line below a list", [list, () => write("хлеб", "чай", "", "Итого")], "1. хлеб", "1. чай", "Итого"],
     [
+      "a list of lines that line breaks keep apart",
+      [() => paste("План<br>хлеб<br>чай<br>Итого"), () => keys("ArrowUp", "Shift+ArrowUp"), list],
+      "План",
+      "1. хлеб",
+      "1. чай",
+      "Итого",
+    ],
+    [
       "a list after everything was removed",
       [() => write("раз", "два"), () => keys("Control+a", "Delete"), () => write("хлеб", "чай"), list],
       "хлеб",
