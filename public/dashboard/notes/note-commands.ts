@@ -13,6 +13,7 @@ import { redo, undo } from "prosemirror-history";
 import type { Command, EditorState, Selection, Transaction } from "prosemirror-state";
 import type { NoteTextSize } from "../../../model/dashboard.ts";
 import { isItem, schema } from "./note-schema.ts";
+import { selectText } from "./note-selecting.ts";
 
 const { list, item, lineBreak } = schema.nodes;
 
@@ -35,7 +36,9 @@ const toggleList: Command = (state, dispatch) => {
 };
 
 /** Makes paragraphs of the selected lines that only line breaks keep apart, as in a pasted chat. */
-function splitAtBreaks({ doc, selection, tr }: EditorState): Transaction {
+function splitAtBreaks(state: EditorState): Transaction {
+  const tr = selectText(state);
+  const { doc, selection } = tr;
   const hasBreak = (from: number, to: number) => doc.textBetween(from, to).includes("\n");
   doc.nodesBetween(selection.from, lastOf(selection), (line, pos, parent) => {
     if (!line.isTextblock || parent !== doc) return;

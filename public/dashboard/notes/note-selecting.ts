@@ -27,8 +27,8 @@ function selectTextOfLine({ state, dispatch }: EditorView, { ctrlKey, metaKey }:
   if (state.selection instanceof NodeSelection && !ctrlKey && !metaKey) dispatch(selectText(state));
 }
 
-const selectText = ({ selection: { $from, $to }, tr }: EditorState): Transaction =>
-  tr.setSelection(TextSelection.between($from, $to));
+export const selectText = ({ selection, tr }: EditorState): Transaction =>
+  selection instanceof NodeSelection ? tr.setSelection(TextSelection.between(selection.$from, selection.$to)) : tr;
 
 /** Browsers take more away than was selected. Unlike a key, this comes also for text from a list of emoji. */
 function writeOverSelected({ state, dispatch }: EditorView, event: InputEvent): void {

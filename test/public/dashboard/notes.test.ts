@@ -171,6 +171,7 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       "1. чай",
       "Итого",
     ],
+    ["the same of a whole line", [() => paste("хлеб<br>чай"), () => select("хлебчай"), list], "1. хлеб", "1. чай"],
     [
       "a list after everything was removed",
       [() => write("раз", "два"), () => keys("Control+a", "Delete"), () => write("хлеб", "чай"), list],
