@@ -2,6 +2,7 @@ import { isCardNoteEmpty } from "../../../model/card-note.ts";
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { createIconButton, setPressed } from "../../ui/buttons.ts";
 import { showNotification } from "../../ui/notifications.ts";
+import { findCard } from "../document.ts";
 
 /** Opens the card's note, and shows whether there is one. */
 export function createCardNoteButton(card: CardRecord, blockIndex: number): HTMLButtonElement {
@@ -23,7 +24,8 @@ async function openNote(card: CardRecord, blockIndex: number): Promise<void> {
   const dialog = await import("./note-dialog.ts").catch((error) => console.error(error));
   isLoading = false;
   if (dialog) {
-    dialog.openCardNoteDialog(card, blockIndex);
+    // Another window may have written into it since the button was drawn.
+    dialog.openCardNoteDialog(findCard(card.id ?? "") ?? card, blockIndex);
   } else {
     const message = "Модуль заметок не загрузился. Перезапустите приложение.";
     showNotification({ type: "error", title: "Заметка недоступна", message });

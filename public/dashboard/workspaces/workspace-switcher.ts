@@ -4,7 +4,7 @@ import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { ChangedElsewhereError } from "../as-seen.ts";
-import { getActiveWorkspace } from "../document.ts";
+import { findWorkspace, getActiveWorkspace } from "../document.ts";
 import { closeEditor, closeOrContinue, findEditor, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";
@@ -77,9 +77,9 @@ function createAddButton(): HTMLElement {
   return button;
 }
 
-function createEditButton(workspace: WorkspaceRecord): HTMLElement {
+function createEditButton({ id }: WorkspaceRecord): HTMLElement {
   const button = createIconButton("✎", EDIT_LABEL);
-  button.addEventListener("click", () => editWorkspace(workspace));
+  button.addEventListener("click", () => editWorkspace(id));
   return button;
 }
 
@@ -95,7 +95,10 @@ function createArchiveButton(workspace: WorkspaceRecord): HTMLElement {
   return button;
 }
 
-function editWorkspace({ id, title, icon }: WorkspaceRecord): void {
+function editWorkspace(id: string): void {
+  const workspace = findWorkspace(id);
+  if (!workspace) return; // another window has deleted it a moment ago
+  const { title, icon } = workspace;
   let seen = { title, icon };
   const close = () => {
     closeEditor(editor);

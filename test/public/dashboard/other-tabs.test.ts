@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
+import { normalizeCardNote } from "../../../model/card-note.ts";
+import type { DashboardConfig } from "../../../model/dashboard.ts";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import type { RecoveryApi } from "../../../public/recovery/requests.ts";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
@@ -43,16 +45,29 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   await page.evaluate(() => window.dispatchEvent(new Event("focus"))); // between windows that both stay visible
   await page.waitForFunction((before) => TamselTasks.store.getState().snapshot.revision !== before, expectedRevision);
 
-  // The press that leads back to a window reaches its button too.
-  await saveElsewhere((config) => {
-    config.workspaces[0]?.blocks.reverse();
+  // The press that leads back to a window reaches its button too, which knows the news already.
+  const returnByPress = async (name: string, change: (config: DashboardConfig) => void) => {
+    await saveElsewhere(change);
+    await page.getByRole("button", { name }).first().hover();
+    await page.mouse.down();
+    const loading = page.waitForResponse("**/api/config");
+    await lookAgain(page);
+    await (await loading).finished();
+    await page.evaluate(async () => (await fetch("/api/config")).json()); // by now the page has read its own answer
+    await page.mouse.up();
+  };
+  await returnByPress("заметку карточки", (config) => {
+    const note = normalizeCardNote({ blocks: [{ type: "paragraph", runs: [{ text: "Записано рядом" }] }] });
+    for (const card of config.workspaces[0]?.blocks ?? []) card.note = note;
   });
-  await page.getByRole("button", { name: "Изменить название карточки" }).first().hover();
-  await page.mouse.down();
-  const loading = page.waitForResponse("**/api/config");
-  await lookAgain(page);
-  await (await loading).finished();
-  await page.mouse.up();
+  await page.getByRole("dialog").getByText("Записано рядом").waitFor();
+  await page.getByRole("button", { name: "Отмена" }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await returnByPress("Редактировать текущий workspace", (config) => {
+    for (const workspace of config.workspaces) workspace.title = "Дела";
+  });
+  assert.equal(await page.getByPlaceholder("Название workspace").inputValue(), "Дела");
+  await returnByPress("Изменить название карточки", (config) => config.workspaces[0]?.blocks.reverse());
   await page.getByPlaceholder("Название карточки").waitFor();
 
   // What a dialog has kept from the screen follows when that is closed.
