@@ -47,11 +47,7 @@ export function createSavedElsewhere(): Section {
   const notice = element(
     "section",
     { class: "tasks-details-elsewhere", role: "status" },
-    element(
-      "p",
-      {},
-      "Пока шла правка, это же сохранили в другом окне. «Сохранить» поставит на его место твой вариант.",
-    ),
+    element("p", {}, "Пока шла правка, это же сохранили в другом окне:"),
     list,
   );
   let shown = "";

@@ -108,7 +108,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
 
   async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
     if (tellSavedElsewhere(session)) {
-      const message = "То же самое изменили в другом окне. Посмотри и сохрани ещё раз.";
+      const message = "То же самое изменили в другом окне. Сохрани ещё раз, чтобы заменить.";
       notify(message, { tone: "warning", icon: "!", duration: 5000 });
       return;
     }

@@ -120,7 +120,7 @@ test("a text that another window has saved is seen before it is replaced", async
   assert.equal(await field(page, "title").inputValue(), "Отчёт за май");
   await page.locator(".tasks-details-elsewhere", { hasText: "Их" }).waitFor();
   await act(page, "save");
-  await page.getByText("Посмотри и сохрани ещё раз.").waitFor();
+  await page.getByText("Сохрани ещё раз, чтобы заменить.").waitFor();
   assert.equal((await readTasks()).tasks[0]?.description, "Их");
 
   // Where the refusal itself has shown it, the next save counts.
