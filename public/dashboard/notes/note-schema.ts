@@ -1,9 +1,7 @@
 import { DOMParser, Fragment, type Mark, type Node, type ResolvedPos, Schema } from "prosemirror-model";
 
 const INNERMOST = ":not(:has(div, h1, h2, h3, li, p, pre, table))";
-const hasText = ({ textContent }: HTMLElement) => (textContent.trim() === "" ? false : null);
-/** As mail programs and word processors write it. */
-const EMPTY_LINE = "div:has(> br:only-child), :is(div, p, ol, ul) + br";
+const isLine = (block: HTMLElement) => (block.textContent.trim() || block.querySelector("br") ? null : false);
 
 /** Exactly what a note can hold, so that whatever is shown can be stored. What is pasted may say it in other ways. */
 export const schema = new Schema({
@@ -13,9 +11,8 @@ export const schema = new Schema({
       group: "block",
       content: "inline*",
       parseDOM: [
-        { tag: `p, tr${INNERMOST}` },
-        { tag: EMPTY_LINE },
-        { tag: `:is(div, h1, h2, h3, ul > li)${INNERMOST}`, getAttrs: hasText },
+        { tag: `p, tr${INNERMOST}, :is(div, p, ol, ul) + br` },
+        { tag: `:is(div, h1, h2, h3, ul > li)${INNERMOST}`, getAttrs: isLine },
       ],
       toDOM: () => ["p", 0],
     },

@@ -20,6 +20,10 @@ export class PastedPageParser extends DOMParser {
     for (const row of find<HTMLTableRowElement>("tr")) separateCells(row);
     // The editor's own copies have no line break that only keeps a line open: followed by something, the last one counts.
     if (source.querySelector("[data-pm-slice]")) for (const lineBreak of find("br")) lineBreak.after("");
+    // Those of other pages may stand at the end of formatted text.
+    for (const lineBreak of find("br"))
+      while (!lineBreak.nextSibling && lineBreak.parentElement?.matches("a, b, em, i, span, strong, u"))
+        lineBreak.parentElement.after(lineBreak);
     return super.parseSlice(source, options);
   }
 }

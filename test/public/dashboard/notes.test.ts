@@ -245,7 +245,12 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
     ],
     [
       "empty lines",
-      [() => paste("<div>раз</div><div><br></div><p>два</p><br><p>три</p><div>пять</div><br><div>шесть</div>")],
+      [
+        () =>
+          paste(
+            "<div>раз</div><div><br></div><p>два</p><br><p>три</p><div>пять</div><br><div>шесть</div><div><b><br></b></div>семь",
+          ),
+      ],
       "раз",
       "",
       "два",
@@ -254,6 +259,8 @@ test("whatever is written, pasted or moved stays in its line", async (context) =
       "пять",
       "",
       "шесть",
+      "",
+      "семь",
     ],
     [
       "links",
