@@ -1,5 +1,6 @@
 import { DOMParser, Fragment, type Mark, type Node, type ResolvedPos, Schema } from "prosemirror-model";
 
+/** The lines of a page are those of its blocks that hold no others. */
 const INNERMOST = ":not(:has(div, h1, h2, h3, li, p, pre, table))";
 const isLine = (block: HTMLElement) => (block.textContent.trim() || block.querySelector("br") ? null : false);
 
