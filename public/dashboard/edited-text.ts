@@ -57,11 +57,12 @@ function createTextEditor(edited: EditedText, typed?: string, closeNews = () => 
 /** The new text stands there at once. After a failed save it stays, and goes out with the next one. */
 async function saveText(edited: EditedText, seen: string, text: string): Promise<void> {
   const isUntouched = text.trim() === seen; // it replaces nothing, whatever stands there by now
-  saveAndRender(edited.message, (draft) => {
+  const change = (draft: DashboardConfig) => {
     if (isUntouched) return;
     assertAsSeen(edited.read(draft), seen, text.trim(), String);
     edited.write(draft, text.trim());
-  }).catch((error) => {
+  };
+  saveAndRender(edited.message, change, { undoOnFailure: isUntouched }).catch((error) => {
     if (!isUntouched && !wasDiscarded(error)) bringBack(edited, seen, text);
   });
   await new Promise((resolve) => setTimeout(resolve)); // Tab has yet to reach the next control

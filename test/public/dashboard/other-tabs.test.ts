@@ -171,6 +171,9 @@ test("a change that could not be saved gets another try when the window is looke
   await page.route("**/api/config", (route) => route.abort());
   await page.click("#editModeToggle");
   await page.click("#appTitleEditButton");
+  await page.keyboard.press("Enter");
+  await whenSettled(page); // nothing has been typed, so nothing is left to be saved
+  await page.click("#appTitleEditButton");
   await page.keyboard.type("Сейчас");
   await page.keyboard.press("Enter");
   await page.getByText("Ошибка сохранения").waitFor();
