@@ -5,8 +5,7 @@ import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryTransactionSummary } from "../../model/recovery.ts";
 import { checksumText } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
-import { isUnprepared } from "../storage/leftover-transaction.ts";
-import { getTransactionsFolder } from "../storage/paths.ts";
+import { isUnprepared, listTransactionFolders } from "../storage/leftover-transaction.ts";
 import { JOURNAL_FILE_NAME } from "../storage/transaction-journal.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";
 import { readStoredJson } from "./stored-json.ts";
@@ -14,14 +13,14 @@ import { readStoredJson } from "./stored-json.ts";
 /** The newest first. */
 export function inspectTransactions(dataFolder: string): RecoveryTransactionSummary[] {
   const createdAtMs = ({ createdAt }: RecoveryTransactionSummary) => Date.parse(createdAt ?? "") || 0;
-  return listFolders(dataFolder)
+  return listTransactionFolders(dataFolder)
     .map(inspectTransaction)
     .sort((a, b) => createdAtMs(b) - createdAtMs(a));
 }
 
 /** Those that only the next start can settle: until then the data must not be replaced. */
 export function findUnresolvedTransactions(dataFolder: string): RecoveryTransactionSummary[] {
-  return listFolders(dataFolder)
+  return listTransactionFolders(dataFolder)
     .filter((folder) => !isUnprepared(disk.list(folder)))
     .map(inspectTransaction)
     .filter(({ status, phase }) => status !== "completed" && phase !== "rolled_back");
@@ -30,12 +29,6 @@ export function findUnresolvedTransactions(dataFolder: string): RecoveryTransact
 /** What a refusal tells of a journal. */
 export function nameTransaction({ transactionId, status, phase, type }: RecoveryTransactionSummary) {
   return { transactionId, status, phase, type };
-}
-
-function listFolders(dataFolder: string): string[] {
-  const parent = getTransactionsFolder(dataFolder);
-  const entries = disk.stat(parent) ? disk.list(parent) : [];
-  return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
 }
 
 function inspectTransaction(folder: string): RecoveryTransactionSummary {

@@ -46,6 +46,13 @@ export function createTransactionRecoveryError(message: string, details: unknown
   return new CodedError(TRANSACTION_RECOVERY_CODE, message, details, 500, cause);
 }
 
+/** Every folder in "transactions"; none where that doesn't exist. */
+export function listTransactionFolders(dataFolder: string): string[] {
+  const parent = getTransactionsFolder(dataFolder);
+  const entries = disk.stat(parent) ? disk.list(parent) : [];
+  return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
+}
+
 /**
  * The names of the transaction folders, in the order in which a start must settle them. An old journal that could not be
  * removed can't judge files that a later change has left half done: so it comes last.
@@ -76,10 +83,7 @@ function isOutOfDate(dataFolder: string, transactionFolder: string): boolean {
  * journal back beside the files of a later one.
  */
 export function removeSettledTransactions(dataFolder: string): void {
-  const transactionsFolder = getTransactionsFolder(dataFolder);
-  const entries = disk.stat(transactionsFolder) ? disk.list(transactionsFolder) : [];
-  const folders = entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(transactionsFolder, name));
-  folders.filter(isSettled).forEach(removeTransactionFolder);
+  listTransactionFolders(dataFolder).filter(isSettled).forEach(removeTransactionFolder);
 }
 
 function isSettled(transactionFolder: string): boolean {
