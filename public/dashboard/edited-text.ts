@@ -2,10 +2,9 @@
 
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { showNotification } from "../ui/notifications.ts";
-import { whenReleased } from "../ui/press.ts";
 import { assertAsSeen, ChangedElsewhereError } from "./as-seen.ts";
 import { closeEditor, type Editor, openEditor, returnEditor } from "./editors.ts";
-import { render } from "./render.ts";
+import { render, renderNews } from "./render.ts";
 import { saveAndRender, wasDiscarded } from "./saving.ts";
 import { dashboard } from "./state.ts";
 
@@ -66,8 +65,7 @@ async function saveText(edited: EditedText, seen: string, text: string): Promise
     if (!isUntouched && !wasDiscarded(error)) bringBack(edited, seen, text);
   });
   await new Promise((resolve) => setTimeout(resolve)); // Tab has yet to reach the next control
-  await whenReleased(); // and a press its button
-  render();
+  await renderNews(); // and a press its button
 }
 
 /** A newer document has taken the place of the change: what was typed stands in its field once more, unless it is there. */
