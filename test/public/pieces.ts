@@ -27,7 +27,7 @@ async function bundle(file: string): Promise<string> {
     bundle: true,
     write: false,
     globalName: "ui",
-    external: ["*.woff2"],
+    loader: { ".woff2": "empty" },
   });
   return outputFiles[0]?.text ?? "";
 }
