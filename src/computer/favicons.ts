@@ -3,6 +3,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { Router } from "express";
 import { getWebAddress } from "../../model/link-text.ts";
+import { writeTextAtomic } from "../storage/atomic-json.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { downloadFavicon, type FaviconSource, isImageType, isSafeToDraw, USER_AGENT } from "./favicon-download.ts";
 import { createIconCache, fileNamePart, sendIcon } from "./icon-cache.ts";
@@ -103,8 +104,7 @@ async function storeFavicon(host: string, url: URL): Promise<CachedFavicon | nul
   if (!icon) return null;
   const file = getCachedFileName(host, icon.contentType);
   const filePath = cache.fileFor(file);
-  fs.mkdirSync(CACHE_DIR, { recursive: true });
-  fs.writeFileSync(filePath, icon.image);
+  writeTextAtomic(filePath, icon.image, { lasting: false });
   const { contentType, source } = icon;
   cache.replace(host, { file, contentType, updatedAt: new Date().toISOString(), source });
   return { host, filePath, contentType, cached: false };

@@ -2,9 +2,11 @@ import fs from "node:fs";
 import path from "node:path";
 import type { Response } from "express";
 import { isPlainObject } from "../../model/json.ts";
+import { writeTextAtomic } from "../storage/atomic-json.ts";
 
 /**
- * A folder of cached images with an "index.json". It can be filled anew at any time, so its files are written plainly.
+ * A folder of cached images with an "index.json". Its files are replaced, never written into: in a folder that came from
+ * elsewhere, one may be a link to any file of this computer.
  */
 export interface IconCache<Entry extends { file: string }> {
   fileFor(name: string): string;
@@ -43,8 +45,7 @@ export function createIconCache<Entry extends { file: string }>(folder: string):
   }
 
   function writeIndex(index: Map<string, Entry>): void {
-    fs.mkdirSync(folder, { recursive: true });
-    fs.writeFileSync(indexFile, JSON.stringify(Object.fromEntries(index), null, 2));
+    writeTextAtomic(indexFile, JSON.stringify(Object.fromEntries(index), null, 2), { lasting: false });
   }
 }
 

@@ -5,6 +5,8 @@
 
 const AT_ONCE = 3;
 const PATIENCE_MS = 3000;
+/** A few kilobytes can hold a picture that takes the page a minute and gigabytes to draw. Its size is known before that. */
+const LARGEST_SIDE = 1024;
 
 const outcomes = new Map<string, boolean>();
 const loads = new Map<string, Promise<boolean>>();
@@ -42,7 +44,7 @@ function tryImage(address: string): Promise<boolean> {
       outcomes.set(address, isThere);
       resolve(isThere);
     };
-    image.onload = () => settle(true);
+    image.onload = () => settle(Math.max(image.naturalWidth, image.naturalHeight) <= LARGEST_SIDE);
     image.onerror = () => settle(false);
     image.src = address;
     setTimeout(() => {

@@ -33,6 +33,20 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
   await page.locator(".link-button img").nth(7).waitFor();
 });
 
+test("a picture that would take long to draw is no icon", async (context) => {
+  const links = [1024, 1025].map((size) => ({ label: `${size}`, type: "url", value: `https://${size}.example` }));
+  const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }] }] });
+  await page.route("**/api/favicon?*", (route) => {
+    const [, size] = /(\d+)\.example/.exec(route.request().url()) ?? [];
+    const body = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="${size}"/>`;
+    return route.fulfill({ contentType: "image/svg+xml", body });
+  });
+  await page.reload();
+  await page.locator(".link-button img").waitFor();
+  await page.locator(".link-button-icon-loading").waitFor({ state: "detached" });
+  assert.deepEqual(await page.locator(".link-button:has(img) .link-button-text").allInnerTexts(), ["1024"]);
+});
+
 test("all icons are refreshed, however long the links; the sites don't learn where the page lies", async (context) => {
   const site = http.createServer((request, response) => {
     if (request.url === "/favicon.ico") response.setHeader("Content-Type", "image/svg+xml").end("<svg/>");

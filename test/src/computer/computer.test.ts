@@ -127,14 +127,14 @@ test("a site's icon is fetched once and can't run scripts", async () => {
   const site = await listen((request, response) => {
     requests += 1;
     if (request.url === "/favicon.ico") response.writeHead(302, { Location: "/icon" }).end();
-    else response.setHeader("Content-Type", "image/svg+xml; charset=utf-8").end("<svg><script/></svg>");
+    else response.setHeader("Content-Type", "text/html,x-icon; charset=utf-8").end("<script></script>");
   });
   const ask = () => fetch(`${address}/favicon?url=${encodeURIComponent(`${site}/page`)}&v=1`);
   const answers = [...(await Promise.all([ask(), ask(), ask()])), await ask()];
   for (const answer of answers) {
-    assert.equal(answer.headers.get("content-type"), "image/svg+xml");
+    assert.equal(answer.headers.get("content-type"), "text/html,x-icon");
     assert.match(answer.headers.get("content-security-policy") ?? "", /^sandbox; default-src 'none'/);
-    assert.equal(await answer.text(), "<svg><script/></svg>");
+    assert.equal(await answer.text(), "<script></script>");
   }
   assert.equal(requests, 2);
   assert.deepEqual(await refreshFaviconCache([site, `${site}/other`, 5, "ftp://a.example"]), {
@@ -151,29 +151,33 @@ test("a copied cache reaches no file outside, and a site's redirect not this pro
   let requests = 0;
   const site = await listen((_request, response) => {
     requests += 1;
-    if (requests === 1) response.setHeader("Content-Type", "image/png").end("png");
+    if (requests <= 2) response.setHeader("Content-Type", "image/png").end("png");
     else response.writeHead(302, { Location: `${address}/favicon?url=${site}` }).end();
   });
   const config = path.join(folder, "config.json");
   storeLinks();
+  const stored = fs.readFileSync(config, "utf8");
+  const cache = path.join(folder, "favicons");
   const index = { "127.0.0.1": { file: "../config.json", contentType: "image/png" } };
-  fs.writeFileSync(path.join(folder, "favicons", "index.json"), JSON.stringify(index));
-  assert.equal(await (await fetch(`${address}/favicon?url=${site}`)).text(), "png");
-  assert.ok(fs.existsSync(config));
+  fs.writeFileSync(path.join(cache, "index.json"), JSON.stringify(index));
+  const ask = async () => (await fetch(`${address}/favicon?url=${site}`)).text();
+  assert.equal(await ask(), "png");
+  for (const file of fs.readdirSync(cache).map((name) => path.join(cache, name))) {
+    fs.rmSync(file);
+    fs.linkSync(config, file);
+  }
+  assert.equal(await ask(), "png");
+  assert.equal(fs.readFileSync(config, "utf8"), stored);
   await assert.rejects(requestBuffer(site), /403/);
-  assert.equal(requests, 2);
+  assert.equal(requests, 3);
 });
 
 test("an icon that would keep the page or the download busy is refused", async () => {
-  const nest = (prefix: string) =>
-    [1, 2].map((level) => `<g id="a${level}"><${prefix}:use xlink:href="#a${level - 1}"/></g>`).join("");
   const answers: Record<string, [answer: string, refusal: RegExp | null]> = {
-    simple: ["200 OK\r\n\r\n<?xml version='1.0' encoding='UTF-8'?><svg><clipPath id='a'/><path/></svg>", null],
-    nested: [`200 OK\r\n\r\n<svg>${nest("s")}</svg>`, /не изображение/],
-    "nested under an odd name": [`200 OK\r\n\r\n<svg>${nest("s\uFEFF")}</svg>`, /не изображение/],
-    "in another encoding": ["200 OK\r\n\r\n<?xml version='1.0' encoding='koi8-r'?><svg/>", /не изображение/],
-    filtered: ["200 OK\r\n\r\n<svg><g style='filter:blur(9px)'/></svg>", /не изображение/],
-    hidden: ["200 OK\r\n\r\n<svg><image href='data:image/svg+xml;base64,'/></svg>", /не изображение/],
+    simple: ["200 OK\r\n\r\n<?xml version='1.0'?><svg><defs><linearGradient id='a'/></defs><path/></svg>", null],
+    nested: ["200 OK\r\n\r\n<svg><g id='a'/><use href='#a'/></svg>", /не изображение/],
+    styled: ["200 OK\r\n\r\n<svg><style>g{counter-increment:a}</style></svg>", /не изображение/],
+    dashed: ["200 OK\r\n\r\n<svg><path stroke-dasharray='0.001'/></svg>", /не изображение/],
     slow: ["200 OK\r\nContent-Length: 9\r\n\r\n<svg>", /Таймаут/],
     switching: ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /fetch failed/],
   };
