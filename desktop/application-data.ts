@@ -8,10 +8,19 @@ export const DEVELOPMENT_FOLDER = "Tamsel Quillet Dev";
 export function findApplicationDataFolder(): string {
   switch (process.platform) {
     case "win32":
-      return process.env.APPDATA || path.join(os.homedir(), "AppData", "Roaming");
+      return process.env.APPDATA || path.join(findHome(), "AppData", "Roaming");
     case "darwin":
-      return path.join(os.homedir(), "Library", "Application Support");
+      return path.join(findHome(), "Library", "Application Support");
     default:
-      return process.env.XDG_CONFIG_HOME || path.join(os.homedir(), ".config");
+      return process.env.XDG_CONFIG_HOME || path.join(findHome(), ".config");
+  }
+}
+
+/** An account without a home, as of a service, has at least the folder for temporary files. */
+function findHome(): string {
+  try {
+    return os.homedir();
+  } catch {
+    return os.tmpdir();
   }
 }
