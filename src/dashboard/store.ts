@@ -11,7 +11,14 @@ import { createSafeErrorLog } from "../storage/public-error.ts";
 import { type StoredText, verifyStoredText } from "../storage/stored-text.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
-import { assertJson, getCheckedConfig, isBlank, readConfigFile, rememberConfig } from "./config-file.ts";
+import {
+  assertJson,
+  type ConfigFile,
+  getCheckedConfig,
+  isBlank,
+  readConfigFile,
+  rememberConfig,
+} from "./config-file.ts";
 import { backupConfig, rotateLegacyConfigHistory } from "./history.ts";
 import { assertProjectCatalogUnchanged, createConfigError, prepareConfigForSave } from "./save-rules.ts";
 
@@ -73,7 +80,7 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
   const next = prepareConfigForSave(incoming, previous && (() => getCheckedConfig(previous)));
   if (previous) {
     assertProjectCatalogUnchanged(getCheckedConfig(previous), next);
-    backupConfig(previous.stored, { dataFolder });
+    if (!showsOnlyAnotherWorkspace(previous, next)) backupConfig(previous.stored, { dataFolder });
   }
   try {
     return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
@@ -81,6 +88,14 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
     // Also after a failure, or repeated attempts would pile up copies on a disk that is full.
     if (previous) pruneHistory(dataFolder);
   }
+}
+
+/** To look at another workspace is nothing that anybody would take back, and must not push out the copies of real changes. */
+function showsOnlyAnotherWorkspace(previous: ConfigFile, next: DashboardConfig): boolean {
+  const { activeWorkspaceId } = getCheckedConfig(previous);
+  if (activeWorkspaceId === next.activeWorkspaceId) return false;
+  const nextShownAsBefore: DashboardConfig = { ...next, activeWorkspaceId };
+  return serializeDocument(nextShownAsBefore, "workspaces").equals(previous.stored);
 }
 
 /** Writes the document and proves that it arrived. */

@@ -112,6 +112,19 @@ test("a save may move cards and whole workspaces, but neither invent, lose nor c
   }
 });
 
+test("every save leaves a copy of what it replaced, but a look at another workspace pushes out none", () => {
+  const save = (changes: Partial<DashboardConfig>) => executeSaveConfig({ ...readStoredConfig().config, ...changes });
+  const listCopies = () => Object.entries(readFolder()).filter(([name]) => name.includes("backup"));
+  save({ appTitle: "Новый стол" });
+  const copies = listCopies();
+  assert.deepEqual([...new Set(copies.map(([, text]) => text))], [JSON.stringify(storedDocument())]);
+  save({ activeWorkspaceId: "b" });
+  assert.equal(readStoredConfig().config.activeWorkspaceId, "b");
+  assert.deepEqual(listCopies(), copies);
+  save({ activeWorkspaceId: "c", appTitle: "Мой стол" });
+  assert.equal(listCopies().length, copies.length + 1);
+});
+
 test("a save hears of its own faults before those of the stored document", () => {
   const stored = storedDocument();
   const faulty = { ...stored, workspaces: [...stored.workspaces, ...stored.workspaces] };
