@@ -1,16 +1,10 @@
-import os from "node:os";
-import path from "node:path";
 import type { PublicErrorRecord } from "../../model/api.ts";
-import { PROJECT_ROOT } from "./data-folder.ts";
-import { DATA_FOLDER } from "./paths.ts";
 
 const MAX_DEPTH = 6;
 const MAX_ARRAY_ITEMS = 50;
 const MAX_OBJECT_KEYS = 80;
 const MAX_STRING_LENGTH = 2000;
 
-/** Our own paths, by the folders that they begin with: in those the names may have blanks, where a pattern has to end. */
-const OWN_PATH = createPathPattern([DATA_FOLDER, PROJECT_ROOT, os.homedir()]);
 const DRIVE_OR_SHARE_PATH = /[A-Za-z]:[\\/][^\s"'<>|]+|\\\\[^\s"'<>|]+\\[^\s"'<>|]+/g;
 const POSIX_PATH = /\/(?:tmp|var|home|Users|mnt|opt|etc|private|srv|root|data)(?:\/[\w.~:@%+=-]+)+/g;
 
@@ -95,20 +89,9 @@ export function sanitizePublicDetails(
 /** The value as text, with every local path replaced. */
 export function redactString(value: unknown): string {
   return String(value)
-    .replace(OWN_PATH, "[redacted-path]")
     .replace(DRIVE_OR_SHARE_PATH, "[redacted-path]")
     .replace(POSIX_PATH, "[redacted-path]")
     .slice(0, MAX_STRING_LENGTH);
-}
-
-/** Finds the folders and whatever lies in them, also where the backslashes are doubled as in JSON. */
-function createPathPattern(folders: string[]): RegExp {
-  const quote = (name: string) => name.replace(/[$()*+.?[\]^{|}]/g, "\\$&");
-  const beginnings = folders
-    .filter((folder) => path.dirname(folder) !== folder) // a whole drive would be found in every path
-    .sort((first, second) => second.length - first.length)
-    .map((folder) => folder.split(path.sep).map(quote).join("[\\\\/]{1,2}"));
-  return new RegExp(`(?:${beginnings.join("|")})(?:[\\\\/][^\\s"'<>|]*|(?![\\p{L}\\d_-]))`, "giu");
 }
 
 function isBlockedKey(key: string, pattern = BLOCKED_KEY_PATTERN): boolean {

@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import path from "node:path";
 import test from "node:test";
 import { CodedError } from "../../../model/coded-error.ts";
-
-const dataFolder = path.resolve("/Мои файлы (1)/quillet data");
-process.env.TAMSEL_QUILLET_DATA_DIR = dataFolder;
-const { createSafeErrorLog, redactString, sanitizePublicDetails, sanitizePublicError } = await import(
-  "../../../src/storage/public-error.ts"
-);
+import {
+  createSafeErrorLog,
+  redactString,
+  sanitizePublicDetails,
+  sanitizePublicError,
+} from "../../../src/storage/public-error.ts";
 
 test("local paths never leave the server", () => {
   const cases = [
@@ -18,8 +17,6 @@ test("local paths never leave the server", () => {
     ["/home/Иван", "/home/Иван"],
     ["see https://example.org/a b", "see http[redacted-path] b"],
     ["C:\\My Files\\a.txt", "[redacted-path] Files\\a.txt"],
-    [`open '${path.join(dataFolder, "backups", "a.json")}'`, "open '[redacted-path]'"],
-    [`${JSON.stringify(dataFolder)} is closed`, '"[redacted-path]" is closed'],
   ] as const;
   for (const [text, expected] of cases) assert.equal(redactString(text), expected);
   // The path goes first, so the cut can't leave a part of one.
