@@ -98,7 +98,7 @@ export function createBoard(root: HTMLElement, neighbours: BoardNeighbours) {
     /** Leaves the other views behind, as one opens the board anew; tasks that could not be loaded get another try. */
     showBoard(): void {
       screen.showView("board");
-      store.load().catch(() => {}); // the store tells it to the whole page
+      store.whenSettled().catch(() => {}); // the store tells it to the whole page
     },
     openTask,
     openCreate,

@@ -1,63 +1,50 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
-import { isDragging } from "../../ui/drag.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { hasSameItems } from "../query/board-columns.ts";
 import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskStoreState } from "../store/store.ts";
 import { type CardSurroundings, createTaskCard, type TaskCard } from "./card.ts";
 import { type Column, type ColumnContent, createColumn } from "./column.ts";
 
 interface ShownColumn extends Column {
   content: ColumnContent;
   surroundings: CardSurroundings;
-  /** So many of its cards, from the top, are in their places and up to date. */
+  /** So many of its cards, from the top, are on the board, if there are as many. */
   drawn: number;
 }
 
 /** The lowest card with the space below it. */
 const CARD_HEIGHT = 72;
-/** So many can be made, laid out and drawn within a frame. */
-const CARDS_A_FRAME = 150;
 
 /**
  * Keeps a row of columns in line with the tasks. Every task has one card, which stays as it is while the task does and
- * moves with it from column to column: a change costs what it changes, not the whole board. Cards that nobody can see yet
- * follow in the frames after.
+ * moves with it from column to column: a change costs what it changes, not the whole board. Cards further down than one can
+ * see come onto the board when it is scrolled to them.
  */
 export function createColumns(row: HTMLElement, isTrashView = false) {
   const cards = new Map<string, TaskCard>();
   let columns: ShownColumn[] = [];
   let surroundings = describeSurroundings(EMPTY_SNAPSHOT, "", false);
   let pendingCard: TaskCard | undefined;
-  let nextFrame = 0;
 
   /** As it stands, or with what is new in it still to be drawn. */
   function findColumn(content: ColumnContent): ShownColumn {
     const known = columns.find((column) => column.content.status.id === content.status.id);
     const isSame =
       known?.surroundings === surroundings && hasSameItems(Object.values(known.content), Object.values(content));
-    return isSame ? known : { ...(known ?? createColumn(isTrashView)), content, surroundings, drawn: 0 };
+    return isSame ? known : { drawn: countCards(0), ...(known ?? createColumn(isTrashView)), content, surroundings };
   }
 
-  /** Draws so many cards of each column, from the top. Others that are on the board already come along as they are. */
-  function drawCards(outdated: ShownColumn[], countCards: (column: ShownColumn) => number): void {
-    // All looks come first: each at a board that has just been changed would cost a layout.
-    const plans = outdated.map((column) => {
-      const count = countCards(column);
-      const { tasks } = column.content;
-      return { column, count, wanted: tasks.slice(0, count), standing: tasks.slice(count).flatMap(findStandingCard) };
-    });
-    for (const { column, count, wanted, standing } of plans) {
-      const cards = wanted.map(drawCard);
-      // With none missing, later frames only bring cards up to date.
-      const areInPlace = column.drawn > 0 && column.list.childElementCount === column.content.tasks.length;
-      if (!areInPlace) column.showCards([...cards, ...standing]);
+  /** Only adds to what stands there: a card may just be dragged over it. */
+  function drawLowerCards(): void {
+    for (const column of columns) {
+      const { list, content, drawn } = column;
+      const count = countCards(list.scrollTop);
+      if (count <= drawn) continue;
+      list.append(...content.tasks.slice(drawn, count).map(drawCard));
       column.drawn = count;
+      leaveRoom(column);
     }
-  }
-
-  function findStandingCard({ id }: TaskRecord): HTMLElement | [] {
-    const card = cards.get(id)?.element;
-    return card?.isConnected ? card : [];
   }
 
   function drawCard(task: TaskRecord): HTMLElement {
@@ -67,27 +54,8 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
     return card.element;
   }
 
-  /** All columns grow alike, faster than one scrolls. */
-  function drawLateCards(limit = CARDS_A_FRAME): void {
-    const unfinished = columns.filter(({ drawn, content }) => drawn < content.tasks.length);
-    if (unfinished.length === 0) return;
-    const step = Math.ceil(limit / unfinished.length);
-    drawCards(unfinished, ({ drawn }) => drawn + step);
-    waitForPicture();
-  }
-
-  /** What can be seen is shown first, before anything is done about the rest. */
-  function waitForPicture(): void {
-    cancelAnimationFrame(nextFrame);
-    nextFrame = requestAnimationFrame(() => {
-      nextFrame = requestAnimationFrame(() => drawLateCards());
-    });
-  }
-
-  // Whoever reaches into the board, to drag a card or to go on by keyboard, finds all cards in their places.
-  for (const act of ["pointerdown", "keydown"]) {
-    row.addEventListener(act, () => drawLateCards(Infinity), { capture: true });
-  }
+  // On the window, before a drag that is under way looks for the place below the pointer.
+  for (const act of ["scroll", "resize"]) window.addEventListener(act, drawLowerCards, { capture: true });
 
   function markPending(taskId: string | null): void {
     const card = taskId === null ? undefined : cards.get(taskId);
@@ -104,28 +72,46 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
   }
 
   return {
-    /** `pendingTaskId` names the task whose change takes long to save. */
-    update(contents: ColumnContent[], snapshot: TaskSnapshot, today: string, pendingTaskId: string | null): void {
+    /** `isWaiting`: the change of a task takes long to save. */
+    update(
+      contents: ColumnContent[],
+      { snapshot, ui, mutation }: TaskStoreState,
+      today: string,
+      isWaiting: boolean,
+    ): void {
       const before = columns;
       surroundings = describeSurroundings(snapshot, today, contents[0]?.dndMode === "sorted", surroundings);
       columns = contents.map(findColumn);
-      const changed = columns.filter((column) => !before.includes(column));
-      drawCards(changed, isDragging() ? () => Infinity : countCardsInSight);
-      for (const column of changed) column.update(column.content);
+      // It takes the focus again, wherever it stands now.
+      const activeTaskId = ui.selectedTaskId ?? findFocusedTaskId();
+      for (const column of columns) {
+        const { tasks } = column.content;
+        const count = Math.max(column.drawn, tasks.findIndex(({ id }) => id === activeTaskId) + 1);
+        if (before.includes(column) && count === column.drawn) continue;
+        column.drawn = count;
+        column.update(column.content);
+        column.showCards(tasks.slice(0, count).map(drawCard));
+        leaveRoom(column);
+      }
       placeChildren(
         row,
         columns.map(({ element }) => element),
       );
-      waitForPicture();
-      markPending(pendingTaskId);
+      markPending(isWaiting ? mutation.taskId : null);
       forgetCards(snapshot);
     },
   };
 }
 
-function countCardsInSight({ list }: Column): number {
-  return Math.ceil((list.scrollTop + window.innerHeight) / CARD_HEIGHT);
+/** So many reach from the top of a column to the lower edge of the window, however low they are. */
+const countCards = (scrollTop: number) => Math.ceil((scrollTop + window.innerHeight) / CARD_HEIGHT);
+
+/** For the cards that aren't on the board. */
+function leaveRoom({ list, content, drawn }: ShownColumn): void {
+  list.style.setProperty("--room", `${Math.max(content.tasks.length - drawn, 0) * CARD_HEIGHT}px`);
 }
+
+const findFocusedTaskId = () => document.activeElement?.closest<HTMLElement>(".tasks-kanban-card")?.dataset.taskId;
 
 function describeSurroundings(
   { statuses, settings, projects }: TaskSnapshot,

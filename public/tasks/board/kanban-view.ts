@@ -58,9 +58,9 @@ export function createKanbanView(store: TaskStore) {
       const emptyText = board.result.filtering ? "Нет задач по текущим условиям" : "Задач пока нет";
       columns.update(
         board.columns.map((column) => ({ ...column, dndMode: board.dndMode, emptyText })),
-        state.snapshot,
+        state,
         today,
-        isWaiting ? state.mutation.taskId : null,
+        isWaiting,
       );
       row.disabled = isWaiting;
       row.hidden = board.columns.length === 0;

@@ -36,7 +36,7 @@ export function createTrashView(store: TaskStore) {
       if (!status) return;
       const tasks = store.getTasksForStatus(status.id, state.snapshot);
       const column = { status, tasks, dndMode: "manual", emptyText: "Корзина пуста" };
-      columns.update([column], state.snapshot, today, isWaiting ? state.mutation.taskId : null);
+      columns.update([column], state, today, isWaiting);
     },
   };
 }

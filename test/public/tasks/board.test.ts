@@ -67,6 +67,47 @@ test("the keyboard takes a task through its whole life, and goes on where it was
   assert.equal((await readTasks()).tasks.length, 1);
 });
 
+test("whoever gets to the end of a long column finds its cards, by whatever way", async (context) => {
+  const titles = Array.from({ length: 30 }, (_, index) => `Задача ${index + 1}`);
+  const { page, readTasks } = await openBoard(context, {
+    tasks: [...inStatus("to_do", ...titles), ...inStatus("backlog", "Письмо")],
+  });
+  const last = findCard(page, "Задача 30");
+  const reload = async () => {
+    await page.reload();
+    await page.waitForFunction(() => TamselTasks.store.getState().phase === "ready");
+    await page.evaluate(() => void TamselTasks.openBoard());
+    await findCard(page, "Задача 1").first().waitFor();
+    assert.equal(await last.count(), 0, "nobody sees it yet");
+  };
+
+  await findColumn(page, "to_do").hover();
+  await page.mouse.wheel(0, 100_000);
+  await last.hover();
+  await page.keyboard.press("Escape");
+  await page.evaluate(() => void TamselTasks.openBoard());
+  await last.hover();
+
+  await reload();
+  const { tasks } = await readTasks();
+  const taskId = tasks.find(({ title }) => title === "Задача 30")?.id ?? "";
+  await page.evaluate((id) => void TamselTasks.openTaskFromDashboard(id), taskId);
+  await page.waitForSelector(".tasks-details-panel");
+  await page.keyboard.press("Escape");
+  await page.waitForFunction(() => document.activeElement?.matches(".tasks-kanban-card"));
+  assert.match((await focused(page)) ?? "", /Задача 30/);
+
+  await reload();
+  await page.locator("[aria-label='Действия TASK-31']").focus();
+  await page.keyboard.press("Enter");
+  for (const label of ["Переместить в…", "To do"]) {
+    await page.locator(".dialog-layer:not(.is-hidden) .tasks-dialog-choice", { hasText: label }).focus();
+    await page.keyboard.press("Enter");
+  }
+  await page.getByText("TASK-31 перемещён в «To do».").waitFor();
+  assert.equal(await focused(page), "Действия TASK-31");
+});
+
 test("the board is searched, filtered and sorted without losing what is typed or where one is", async (context) => {
   const tasks = [
     { title: "Счёт", priority: "critical", dates: { dueDate: "2020-01-01" } },
@@ -134,7 +175,7 @@ test("a board that can't be loaded says why, and comes back as it was left", asy
   await page.evaluate(() => TamselTasks.store.setQueryState({ search: "б" }));
   await page.route("**/api/tasks/state", (route) => route.abort());
   await page.getByRole("button", { name: "Обновить" }).click();
-  await page.getByText("Не удалось подключиться к локальному Task API.").waitFor();
+  await page.getByText("Quillet не отвечает.").waitFor();
   assert.equal(await page.locator(".tasks-state-badge").textContent(), "Ошибка подключения");
   await page.unroute("**/api/tasks/state");
   await page.getByText("Повторить загрузку").press("Enter");

@@ -105,27 +105,6 @@ test("a column that is scrolled under the dragged card takes it where it is then
   assert.ok((await titlesIn(findColumn(page, "to_do"))).indexOf("Письмо") > 15);
 });
 
-test("whoever reaches into the board as a search is cleared finds every card in its place", async (context) => {
-  const titles = Array.from({ length: 30 }, (_, index) => `Задача ${index + 1}`);
-  const { page } = await openBoard(context, { tasks: inStatus("to_do", ...titles) });
-  /** All within one frame, before the cards out of sight come by themselves. */
-  const clearSearch = (act?: string) =>
-    page.evaluate((type) => {
-      TamselTasks.store.setQueryState({ search: "Задача 30" });
-      TamselTasks.store.setQueryState({ search: "" });
-      const card = document.querySelector(".tasks-kanban-card");
-      if (type) card?.dispatchEvent(new KeyboardEvent(type, { key: "Tab", bubbles: true }));
-      return Array.from(document.querySelectorAll(".tasks-kanban-card-title"), ({ textContent }) => textContent);
-    }, act);
-  assert.notDeepEqual(await clearSearch(), titles);
-  assert.deepEqual(await clearSearch("keydown"), titles);
-  assert.deepEqual(await clearSearch("pointerdown"), titles);
-
-  await takeHold(page, "Задача 5");
-  assert.deepEqual(await clearSearch(), titles, "with a handle already held");
-  await page.mouse.up();
-});
-
 test("a change that another tab has overtaken shows what is true now", async (context) => {
   const { page, errors, readTasks, changeElsewhere } = await openBoard(context, {
     tasks: inStatus("backlog", "А", "Б"),
