@@ -3,7 +3,6 @@
 import { ownMember } from "../json.ts";
 import type { AttentionCode, AttentionReason, WidgetItem, WidgetSummary } from "./api.ts";
 import { toLocalDateOnly } from "./dates.ts";
-import { hasReachedMilestone } from "./milestones.ts";
 import { getStatusMap } from "./selectors.ts";
 import {
   DATE_FIELDS,
@@ -82,6 +81,18 @@ export function getTaskPrimaryAttentionReason(
 ): AttentionReason | null {
   const { overdue, today } = collectTaskAttentionReasons(state, task, dateOnly);
   return overdue[0] ?? today[0] ?? null;
+}
+
+/** Each date counts as kept once its task has reached the status that the settings name for it. */
+export function hasReachedMilestone(
+  task: TaskRecord,
+  milestoneStatusId: string,
+  statuses: ReadonlyMap<string, StatusRecord>,
+): boolean {
+  const status = statuses.get(task.statusId);
+  const milestone = statuses.get(milestoneStatusId);
+  if (!status || !milestone || status.terminalType === "trash") return false;
+  return status.terminalType === "done" || status.position >= milestone.position;
 }
 
 /**

@@ -3,7 +3,6 @@
 import { isPlainObject } from "../json.ts";
 import { SYSTEM_STATUSES } from "./defaults.ts";
 import { STATUS_ID_PATTERN, SYSTEM_KEY_PATTERN } from "./forms.ts";
-import { areMilestonesInOrder } from "./milestones.ts";
 import {
   BOARD_SORTS,
   CARD_DENSITIES,
@@ -151,7 +150,9 @@ function validateDateFields({ dateFields }: TaskSettings, statuses: Map<string, 
     }
     return milestone.position;
   });
-  if (!areMilestonesInOrder(dateFields, milestonePositions)) {
+  // Earlier versions let a date that is switched off ask for nothing: their files must open.
+  const inUse = milestonePositions.filter((_, index) => dateFields[DATE_FIELDS[index] ?? "startDate"].enabled);
+  if (inUse.some((position, index) => position < (inUse[index - 1] ?? 0))) {
     const message = "Milestone workflow должен идти Start → Due → Release.";
     refuse("TASK_SETTINGS_MILESTONE_ORDER_INVALID", message, { milestonePositions });
   }

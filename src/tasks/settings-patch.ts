@@ -1,5 +1,4 @@
 import { cloneJson, type JsonObject } from "../../model/json.ts";
-import { areMilestonesInOrder } from "../../model/tasks/milestones.ts";
 import { DATE_FIELDS, type DateField, type TaskSettings, type TaskState } from "../../model/tasks/state.ts";
 import {
   assertAllowedFields,
@@ -21,7 +20,10 @@ export function normalizeSettingsPatch(state: TaskState, patch: unknown): TaskSe
     settings.defaultStatusId = workingStatusId(state, patch.defaultStatusId, "defaultStatusId");
   }
   settings.defaultPriority = normalizePriority(patch.defaultPriority, settings.defaultPriority);
-  if (patch.dateFields !== undefined) patchDateFields(state, settings, patch.dateFields);
+  if (patch.dateFields !== undefined) {
+    patchDateFields(state, settings, patch.dateFields);
+    assertMilestoneOrder(state, settings);
+  }
   if (patch.board !== undefined) {
     const { board } = patch;
     assertObject(board, "TASK_SETTINGS_BOARD_INVALID");
@@ -35,7 +37,6 @@ export function normalizeSettingsPatch(state: TaskState, patch: unknown): TaskSe
     assertAllowedFields(widget, ["todayLimit", "overdueLimit"], "TASK_SETTINGS_WIDGET_FIELD_FORBIDDEN");
     Object.assign(settings.widget, widget);
   }
-  assertMilestoneOrder(state, settings);
   return settings;
 }
 
@@ -80,8 +81,8 @@ function assertMilestoneOrder({ statuses }: TaskState, { dateFields }: TaskSetti
     const milestone = statuses.find(({ id }) => id === dateFields[fieldName].milestoneStatusId);
     return milestone?.position ?? null;
   });
-  const positions = milestonePositions.filter((position) => position !== null);
-  if (positions.length === milestonePositions.length && areMilestonesInOrder(dateFields, positions)) return;
+  const [start = null, due = null, release = null] = milestonePositions;
+  if (start !== null && due !== null && release !== null && start <= due && due <= release) return;
   const message = "Milestone workflow должен идти Start → Due → Release.";
   serviceError(message, "INVALID_MILESTONE_ORDER", { milestonePositions }, 422);
 }

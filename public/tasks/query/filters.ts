@@ -4,9 +4,9 @@ export {
   ATTENTION_ORDER,
   collectTaskAttentionReasons,
   getTaskPrimaryAttentionReason,
+  hasReachedMilestone,
 } from "../../../model/tasks/attention.ts";
 export { toLocalDateOnly } from "../../../model/tasks/dates.ts";
-export { hasReachedMilestone } from "../../../model/tasks/milestones.ts";
 export { getBoardStatuses as getBaseBoardStatuses } from "../store/snapshot.ts";
 export { selectWidgetSummary } from "../widget/widget-summary.ts";
 export { selectBoardResultSummary, selectBoardStatuses, selectTasksForStatus } from "./board-columns.ts";

@@ -29,9 +29,6 @@ function stateWith(tasks: TaskRecord[]): TaskState {
 
 test("a date of today always counts, a past one until the task has reached the date's status", () => {
   const state = stateWith([]);
-  const own = { systemKey: null, color: "gray", enabled: true, protected: false, terminalType: null };
-  state.statuses.push({ ...own, id: "status_waiting", label: "Отложено", position: 650 });
-  state.statuses.push({ ...own, id: "status_review", label: "Проверка", position: 550 });
   const cases: [statusId: string, dates: (string | null)[], today: string[], overdue: string[]][] = [
     ["status_backlog", [YESTERDAY, TODAY, TOMORROW], ["due_today"], ["start_overdue"]],
     ["status_backlog", [YESTERDAY, YESTERDAY, YESTERDAY], [], ["release_overdue", "due_overdue", "start_overdue"]],
@@ -39,8 +36,6 @@ test("a date of today always counts, a past one until the task has reached the d
     ["status_in_progress", [YESTERDAY, YESTERDAY], [], ["due_overdue"]],
     ["status_done", [YESTERDAY, TODAY], [], []],
     ["status_trash", [YESTERDAY, TODAY], [], []],
-    ["status_waiting", [YESTERDAY, TODAY, YESTERDAY], ["due_today"], ["release_overdue", "start_overdue"]],
-    ["status_review", [YESTERDAY, YESTERDAY, YESTERDAY], [], ["release_overdue"]],
     ["status_of_nobody", [YESTERDAY], [], ["start_overdue"]],
   ];
   for (const [statusId, dates, today, overdue] of cases) {

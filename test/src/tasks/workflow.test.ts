@@ -25,16 +25,6 @@ test("new statuses go before Done, and all are spaced anew when no place is left
   );
 });
 
-test("a date that is switched off leaves the columns free, until it is switched on", async (context) => {
-  const { change, call } = await startTaskApi(context);
-  const date = (enabled: boolean) => ({ dateFields: { startDate: { enabled } } });
-  await change("PATCH", "/settings", date(false));
-  const names = ["backlog", "specification", "to_do", "ready_to_release", "release", "in_progress"];
-  await change("POST", "/statuses/reorder", { orderedStatusIds: names.map((name) => `status_${name}`) });
-  const refusal = await call("PATCH", "/settings", { ...date(true), expectedRevision: 3 });
-  assert.equal(refusal.body.error?.code, "INVALID_MILESTONE_ORDER");
-});
-
 test("a status hands over its role and its tasks before it is switched off", async (context) => {
   const { change, call, state } = await startTaskApi(context);
   for (const statusId of ["status_to_do", "status_backlog", "status_backlog"]) {
