@@ -1,24 +1,18 @@
 import fs from "node:fs";
 import { createServer, type RequestListener, type Server } from "node:http";
-import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { errorCode } from "./model/coded-error.ts";
 import { createApp } from "./src/app.ts";
 import { openWithSystem } from "./src/computer/system-opener.ts";
 import { recoveryGate } from "./src/gate/gate.ts";
 import { SERVER_BUILD } from "./src/health.ts";
-import { scanRecoverySources } from "./src/recovery/catalog.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
 import { lockFolder } from "./src/storage/folder-lock.ts";
 import { DATA_FOLDER } from "./src/storage/paths.ts";
-import { createSafeErrorLog } from "./src/storage/public-error.ts";
-import { checkSnapshots, PAUSE_MS } from "./src/storage/snapshot-check.ts";
 
 export { SERVER_BUILD };
 export const HOST = "127.0.0.1";
 const PORT = 3030;
-
-const CHECK_INTERVAL_MS = 10 * 60 * 1000;
 
 export interface ServerOptions {
   startupRunner?: () => StartupResult;
@@ -38,27 +32,17 @@ export function startServer({ startupRunner = runApplicationStartup, app, port =
 } {
   const listeningHost = host || HOST;
   const startupResult = runStartup(startupRunner);
-  const server = createServer(app ?? createApp());
+  // Cookies of other local programs come along with every request; more than Node's 16 KiB would lock the page out.
+  const server = createServer({ maxHeaderSize: 1024 * 1024 }, app ?? createApp());
   logStartup(startupResult);
   server.once("listening", () => {
     const address = server.address();
     const boundPort = typeof address === "object" && address ? address.port : port;
     console.log(`Server build: ${SERVER_BUILD}`);
     console.log(`Tamsel Quillet запущен: http://${listeningHost}:${boundPort}`);
-    checkCopies(startupResult.ok).catch((error) => console.error(createSafeErrorLog("snapshot_check", error)));
   });
   server.listen(port, listeningHost);
   return { server, startupResult };
-}
-
-/** Finds out between the requests what the earlier copies are worth, so that the recovery center need not as it opens. */
-async function checkCopies(mayMakeRoom: boolean): Promise<void> {
-  if (mayMakeRoom) await checkSnapshots();
-  for (;;) {
-    await scanRecoverySources(DATA_FOLDER, () => pause(PAUSE_MS));
-    // By then changes have left new ones.
-    await pause(CHECK_INTERVAL_MS, undefined, { ref: false });
-  }
 }
 
 function runStartup(startupRunner: () => StartupResult): StartupResult {

@@ -28,7 +28,6 @@ const REASONS: Labels = {
   project_appearance_update: "До изменения цвета проекта",
   project_lifecycle: "До изменения жизненного цикла проекта",
   pre_unified_restore: "Перед восстановлением полной копии",
-  tasks_before_restore: "Задачи, какими они были до восстановления",
   pre_legacy_config_restore: "Перед восстановлением старых настроек",
   stable_card_id_migration: "Перед обновлением структуры данных",
   initial_tasks_storage: "Перед первой настройкой задач",

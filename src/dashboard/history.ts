@@ -9,10 +9,9 @@ import {
   removeFileWithRetries,
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
-import { isStubborn, removeCopies } from "../storage/copy-removal.ts";
-import { createTimestamp, getSortingTime } from "../storage/copy-times.ts";
+import { getSortingTime, isStubborn, removeCopies } from "../storage/copy-removal.ts";
 import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
-import { getPaths } from "../storage/paths.ts";
+import { createTimestamp, getPaths } from "../storage/paths.ts";
 import { StoredText } from "../storage/stored-text.ts";
 
 const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;

@@ -22,11 +22,8 @@ interface ListedCopy {
 const verdicts = new Map<string, { stamp: string; descriptor: RecoverySourceDescriptor }>();
 
 /** The newest first. Between the copies that it must read, the program goes on with its other work. */
-export async function scanRecoverySources(
-  dataFolder: string,
-  giveWay: () => Promise<unknown> = setImmediate,
-): Promise<RecoverySourceDescriptor[]> {
-  return (await listCopies(dataFolder, giveWay)).map(({ descriptor }) => descriptor);
+export async function scanRecoverySources(dataFolder: string): Promise<RecoverySourceDescriptor[]> {
+  return (await listCopies(dataFolder)).map(({ descriptor }) => descriptor);
 }
 
 /** The copy of that identifier, read anew whatever is known of it; null when there is none. */
@@ -55,7 +52,7 @@ export function countSources(sources: RecoverySourceDescriptor[]): RecoverySourc
   };
 }
 
-async function listCopies(dataFolder: string, giveWay: () => Promise<unknown> = setImmediate): Promise<ListedCopy[]> {
+async function listCopies(dataFolder: string): Promise<ListedCopy[]> {
   const copies: ListedCopy[] = [];
   let retry: RetryOptions | undefined;
   for (const location of findCopies(dataFolder)) {
@@ -67,7 +64,7 @@ async function listCopies(dataFolder: string, giveWay: () => Promise<unknown> = 
       // Where one copy stays locked, others are too. To wait for each would take half a minute.
       if (copy && !copy.isFinal) retry = { attempts: 1 };
       if (copy) copies.push({ location, descriptor: copy.descriptor });
-      await giveWay();
+      await setImmediate();
     }
   }
   for (const location of verdicts.keys()) if (!disk.stat(location)) verdicts.delete(location);

@@ -11,9 +11,8 @@ import {
   writeTextAtomic,
 } from "../storage/atomic-json.ts";
 import { removeCopies } from "../storage/copy-removal.ts";
-import { createTimestamp, getSortingTime } from "../storage/copy-times.ts";
 import { disk } from "../storage/disk.ts";
-import { getPaths } from "../storage/paths.ts";
+import { createTimestamp, getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 
 const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";
@@ -101,10 +100,7 @@ export function listRecoveryDiagnosticBundles({ dataFolder }: { dataFolder: stri
   const folders = disk.list(parent).filter((entry) => entry.isFolder);
   return folders
     .map(({ name }) => readBundle(path.join(parent, name)))
-    .sort(
-      (a, b) =>
-        getSortingTime(a.createdAtMs) - getSortingTime(b.createdAtMs) || (a.directoryPath < b.directoryPath ? -1 : 1),
-    );
+    .sort((a, b) => a.createdAtMs - b.createdAtMs || (a.directoryPath < b.directoryPath ? -1 : 1));
 }
 
 /** Removes the oldest bundles beyond the limit and returns their folders. Those without a readable manifest stay. */

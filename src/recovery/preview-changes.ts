@@ -31,7 +31,6 @@ const PROJECT_LABELS = {
   position: "position",
   status: "status",
   links: "links",
-  note: "note",
 };
 /** Its links are compared one by one. */
 const CARD_LABELS = { title: "title", icon: "icon", workspaceId: "workspace", position: "position", note: "note" };
@@ -162,13 +161,13 @@ function collectWorkspaces({ workspaces }: DashboardConfig): Entity<WorkspacePre
 
 function collectProjects(config: DashboardConfig): Entity<ProjectPreviewItem>[] {
   return mapCards(config, (card, workspace, position, workspacePosition) => {
-    const { id, kind, title, icon, projectMeta, links, note } = card;
+    const { id, kind, title, icon, projectMeta, links } = card;
     if (kind !== "project" || id === undefined) return [];
     const status = projectMeta?.status ?? null;
     const place = { workspaceId: workspace.id, workspaceArchived: Boolean(workspace.archived), position };
     const workspaceTitle = workspace.title || workspace.id;
     const item = { id, title: title || id, icon, ...place, workspaceTitle, status, linkCount: links.length };
-    return [{ item, compared: { title, icon, ...place, workspacePosition, status, links, note } }];
+    return [{ item, compared: { title, icon, ...place, workspacePosition, status, links } }];
   });
 }
 

@@ -8,14 +8,11 @@ import type {
   RestoreFailureDetails,
   RestoreProtection,
 } from "../../model/recovery.ts";
-import type { TaskState } from "../../model/tasks/state.ts";
-import { validateTasksState } from "../../model/tasks/validate.ts";
-import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
-import { addHistoryCopy, listLegacyConfigHistory } from "../dashboard/history.ts";
+import { addHistoryCopy } from "../dashboard/history.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
-import { readJsonFile } from "../storage/atomic-json.ts";
 import { getPaths } from "../storage/paths.ts";
-import { createUnifiedSnapshot, listUnifiedSnapshots } from "../storage/snapshots.ts";
+import { createSafeErrorLog } from "../storage/public-error.ts";
+import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
@@ -71,10 +68,11 @@ function protect(replacement: Replacement, previous: ReturnType<typeof findSound
   const { dataFolder, source, current } = replacement;
   try {
     if (!previous) {
-      keepSoundHalf(replacement);
       const { runtimeTaskStorage } = current.report;
       const bundle = { dataFolder, sourceId: source.id, currentState: current.report, runtimeTaskStorage };
-      return { type: "diagnostic_bundle", diagnosticId: createRecoveryDiagnosticBundle(bundle).id };
+      const { id } = createRecoveryDiagnosticBundle(bundle);
+      keepSoundDashboard(dataFolder, current);
+      return { type: "diagnostic_bundle", diagnosticId: id };
     }
     const { manifest } = createUnifiedSnapshot({
       dataFolder,
@@ -103,37 +101,15 @@ function protect(replacement: Replacement, previous: ReturnType<typeof findSound
   }
 }
 
-/**
- * No screen offers a diagnostic bundle, and the dashboard or the tasks in it may be sound and newer than any copy that is
- * listed. So that half is kept as such a copy, the tasks beside the newest dashboard that they fit.
- */
-function keepSoundHalf({ dataFolder, source, current }: Replacement): void {
-  const { config, configText, state, tasksText } = current;
-  if (config && configText) addHistoryCopy(configText, { dataFolder });
-  const fittingConfigText = state && findDashboardFor(state, dataFolder);
-  if (!fittingConfigText || !tasksText) return;
-  createUnifiedSnapshot({
-    dataFolder,
-    configText: fittingConfigText,
-    tasksText,
-    reason: "tasks_before_restore",
-    preserveSnapshotIds: source.manifest ? [source.manifest.id] : [],
-  });
-}
-
-function findDashboardFor(state: TaskState, dataFolder: string): string | null {
-  const snapshots = listUnifiedSnapshots({ dataFolder }).map(({ configPath }) => configPath);
-  const historyCopies = listLegacyConfigHistory({ dataFolder }).map(({ filePath }) => filePath);
-  for (const file of [...snapshots, ...historyCopies].reverse()) {
-    try {
-      const { text, value } = readJsonFile(file);
-      validateTasksState(state, { config: normalizeAndValidateCompleteConfig(value) });
-      return text;
-    } catch {
-      // An older one may fit.
-    }
+/** No screen offers a diagnostic bundle, so a sound dashboard is also kept where the recovery center lists it. */
+function keepSoundDashboard(dataFolder: string, { config, configText }: CurrentState): void {
+  if (!config || !configText) return;
+  try {
+    addHistoryCopy(configText, { dataFolder });
+  } catch (error) {
+    // The bundle holds it too.
+    console.error(createSafeErrorLog("dashboard_before_restore", error));
   }
-  return null;
 }
 
 /** What the journal tells of the restore. By the two checksums a start knows damaged files that it has yet to replace. */
@@ -185,7 +161,8 @@ function settleFailure(error: unknown, { dataFolder, current, target }: Replacem
     throw createUnresolvedError(message, { ...operation, transactions });
   }
   if (config?.text === target.configText && tasks?.text === target.tasksText) return;
-  const isUndone = config?.equals(current.configText) && tasks?.equals(current.tasksText);
+  const isSame = (found: StoredText | null, before: StoredText | null) => found?.equals(before) ?? before === null;
+  const isUndone = isSame(config, current.configText) && isSame(tasks, current.tasksText);
   const details: RestoreFailureDetails = { ...operation, commitState: isUndone ? "rolled_back" : "unknown" };
   const message = "Unified restore transaction не завершён.";
   const statusCode = error instanceof CodedError ? error.statusCode : 503;

@@ -1,7 +1,6 @@
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { rotateLegacyConfigHistory } from "../dashboard/history.ts";
 import { rotateOperationalProtectedSnapshots } from "../storage/snapshot-pruning.ts";
-import { removeUnfinishedCopies } from "../storage/unfinished-copies.ts";
 import { rotateRecoveryDiagnosticBundles } from "./diagnostics.ts";
 
 export type BackupRetentionResult = ReturnType<typeof runBackupRetentionMaintenance>;
@@ -17,7 +16,6 @@ export function runBackupRetentionMaintenance({ dataFolder }: { dataFolder: stri
       return null;
     }
   };
-  attempt("unfinishedCopies", removeUnfinishedCopies);
   const removed = {
     legacyConfigHistory: attempt("legacyConfigHistory", rotateLegacyConfigHistory),
     operationalProtectedSnapshots: attempt("operationalProtectedSnapshots", rotateOperationalProtectedSnapshots),

@@ -86,6 +86,8 @@ export function parseJsonText(text: string, label = "JSON"): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
+    if (text.startsWith("\uFFFD"))
+      throw new CodedError("TEXT_NOT_UTF8", `${label} сохранён не в UTF-8.`, null, 500, error);
     const message = `${label} содержит некорректный JSON: ${errorMessage(error)}`;
     throw new CodedError("INVALID_JSON", message, null, 500, error);
   }

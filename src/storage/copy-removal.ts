@@ -3,6 +3,17 @@ import type { RetryOptions } from "./atomic-json.ts";
 /** The copies that would not go. The next start tries them again: to do so at every change would slow each one down. */
 const stubborn = new Set<string>();
 
+/** A network drive's clock may be off by minutes. */
+const TOLERANCE_MS = 30 * 60 * 1000;
+
+/**
+ * By what copies are sorted when the oldest are to go. One that is dated further ahead is from before the clock was set
+ * right: taken at its word, it would stay, and every new one would go at once.
+ */
+export function getSortingTime(momentMs: number): number {
+  return momentMs > Date.now() + TOLERANCE_MS ? 0 : momentMs;
+}
+
 export function isStubborn(copy: string): boolean {
   return stubborn.has(copy);
 }

@@ -2,9 +2,8 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { checksumText, isJson, parseJsonText, readJsonFile, readTextIfExists } from "./atomic-json.ts";
-import { getSortingTime } from "./copy-times.ts";
 import { type DiskEntry, disk } from "./disk.ts";
-import { getPaths, getTransactionsFolder } from "./paths.ts";
+import { getTransactionsFolder } from "./paths.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -15,7 +14,6 @@ import {
   COORDINATED_TRANSACTION_VERSION,
   type CoordinatedTransactionJournal,
   JOURNAL_FILE_NAME,
-  removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
   type TransactionCopies,
@@ -53,47 +51,6 @@ export function listTransactionFolders(dataFolder: string): string[] {
   return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
 }
 
-/**
- * The names of the transaction folders, in the order in which a start must settle them. An old journal that could not be
- * removed can't judge files that a later change has left half done: so it comes last.
- */
-export function listLeftoverTransactions(dataFolder: string): string[] {
-  const transactionsFolder = getTransactionsFolder(dataFolder);
-  const names = disk.list(transactionsFolder).flatMap(({ name, isFolder }) => (isFolder ? name : []));
-  const old = names.filter((name) => isOutOfDate(dataFolder, path.join(transactionsFolder, name)));
-  return [...names.filter((name) => !old.includes(name)).sort(), ...old.sort()];
-}
-
-function isOutOfDate(dataFolder: string, transactionFolder: string): boolean {
-  const { configPath, tasksPath } = getPaths(dataFolder);
-  try {
-    const journal = readTransactionJournal(transactionFolder);
-    if (isOver(journal)) return true;
-    if (journal.transactionVersion === 1) return classifyTargetState(configPath, journal.files).state === "unknown";
-    const { "config.json": config, "tasks.json": tasks } = journal.targets;
-    return isForeignPair(journal, classifyTargetState(configPath, config), classifyTargetState(tasksPath, tasks));
-  } catch {
-    // Its turn will tell what is wrong with it.
-    return false;
-  }
-}
-
-/**
- * Removes what a disk has refused to remove, or to remove for good, after earlier changes: a power cut could bring such a
- * journal back beside the files of a later one.
- */
-export function removeSettledTransactions(dataFolder: string): void {
-  listTransactionFolders(dataFolder).filter(isSettled).forEach(removeTransactionFolder);
-}
-
-function isSettled(transactionFolder: string): boolean {
-  try {
-    return isUnprepared(disk.list(transactionFolder)) || isOver(readTransactionJournal(transactionFolder));
-  } catch {
-    return false;
-  }
-}
-
 /** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
 export function isUnprepared(entries: DiskEntry[]): boolean {
   return entries.every(({ name, isFile }) => isFile && name !== JOURNAL_FILE_NAME && UNPREPARED_FILE.test(name));
@@ -115,17 +72,6 @@ export function readTransactionFile(transactionFolder: string, copy: Transaction
     throw createTransactionRecoveryError(`Контрольная сумма ${copy.name} не совпадает.`, details);
   }
   return text;
-}
-
-/** Whether the change could still be finished as well as undone. */
-export function hasAllCopies(transactionFolder: string, { previous, next }: TransactionCopies): boolean {
-  try {
-    readTransactionFile(transactionFolder, previous);
-    readTransactionFile(transactionFolder, next);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 export function classifyTargetState(file: string, copies: TransactionCopies): TransactionTargetState {
@@ -168,45 +114,9 @@ export function isNext(target: TransactionTargetState): boolean {
   return target.state === "next" || target.state === "previous_and_next";
 }
 
-/** Once verified, a change may have been reported as made. It is then completed, never undone, whatever was damaged. */
-export function mayBeConfirmed({ phase }: TransactionJournal): boolean {
-  return phase === "verified" || phase === "completed";
-}
-
 /** Whether nothing is left to do but to remove the journal. */
 export function isOver({ phase }: TransactionJournal): boolean {
   return phase === "completed" || phase === "rolled_back";
-}
-
-/**
- * Whether others have followed a finished change: each of them first puts a copy into "backups". What is damaged now then
- * held newer texts than the journal has, and the journal must not bring its own back in their place unasked.
- */
-export function isSuperseded(dataFolder: string, journal: TransactionJournal): boolean {
-  const { backupHistoryFolder } = getPaths(dataFolder);
-  if (!(isOver(journal) || mayBeConfirmed(journal)) || !disk.stat(backupHistoryFolder)) return false;
-  const settledMs = Date.parse(journal.updatedAt);
-  return disk.list(backupHistoryFolder).some(({ name }) => {
-    return getSortingTime(disk.stat(path.join(backupHistoryFolder, name))?.modifiedMs ?? 0) > settledMs;
-  });
-}
-
-/** The phases that begin once every file of the change is in its place. */
-export function isAllWritten({ transactionVersion, phase }: TransactionJournal): boolean {
-  const first = transactionVersion === 1 ? "config_committed" : "tasks_committed";
-  return [first, "verified", "completed"].includes(phase);
-}
-
-/** Whether one of the two files holds the change, and the other may still wait for it. */
-export function mayBeHalfDone(
-  journal: CoordinatedTransactionJournal,
-  config: TransactionTargetState,
-  tasks: TransactionTargetState,
-): boolean {
-  const changesBoth = Object.values(journal.targets).every(({ previous, next }) => previous.checksum !== next.checksum);
-  const isOneNew = (config.state === "next") !== (tasks.state === "next");
-  const isOtherEdited = config.state === "unknown" || tasks.state === "unknown";
-  return changesBoth && isOneNew && !(isOtherEdited && isAllWritten(journal));
 }
 
 function validateTransactionJournal(journal: unknown, transactionFolder: string): TransactionJournal {

@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer";
 import path from "node:path";
 import { isPlainObject, ownMember, toText } from "../../model/json.ts";
-import { getSortingTime } from "./copy-times.ts";
+import { getSortingTime } from "./copy-removal.ts";
 import { disk, stampOf } from "./disk.ts";
 import { getPaths } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";
@@ -39,13 +39,13 @@ export interface SnapshotFolder {
 const remembered = new Map<string, SnapshotFolder>();
 
 /** Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. */
-export function readSnapshotFolders(dataFolder?: string, read = readSnapshotFolder): SnapshotFolder[] {
+export function readSnapshotFolders(dataFolder?: string): SnapshotFolder[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
   if (!disk.stat(backupHistoryFolder)) return [];
   return disk
     .list(backupHistoryFolder)
     .filter((entry) => entry.isFolder)
-    .flatMap((entry) => read(path.join(backupHistoryFolder, entry.name)) ?? [])
+    .flatMap((entry) => readSnapshotFolder(path.join(backupHistoryFolder, entry.name)) ?? [])
     .sort((a, b) => getSortingTime(a.createdAtMs) - getSortingTime(b.createdAtMs) || compareFolders(a, b));
 }
 
@@ -56,11 +56,6 @@ export function compareFolders(a: SnapshotFolder, b: SnapshotFolder): number {
 /** The snapshot's identifier; null for a folder that the program has not named. */
 export function idInFolderName(directoryPath: string): string | null {
   return OWN_FOLDER_NAME.exec(path.basename(directoryPath))?.[1] ?? null;
-}
-
-/** Like `isIntact`, without reading what is not known yet. */
-export function isKnownIntact({ intact }: SnapshotFolder): boolean {
-  return SNAPSHOT_FILE_NAMES.every((name) => intact[name]);
 }
 
 export function isIntact(folder: SnapshotFolder): boolean {
@@ -102,17 +97,12 @@ function readStamp(file: string): string {
 }
 
 /** The same object as before while nothing in the folder has changed. */
-export function readSnapshotFolder(directoryPath: string): SnapshotFolder | null {
+function readSnapshotFolder(directoryPath: string): SnapshotFolder | null {
   const known = remembered.get(directoryPath);
   const stamp = readFolderStamp(directoryPath);
   if (known?.stamp === stamp) return known;
   const manifest = readSnapshotManifest(directoryPath);
   return manifest && remember(directoryPath, manifest, stamp, {});
-}
-
-/** The same without looking whether anything has changed since. */
-export function recallSnapshotFolder(directoryPath: string): SnapshotFolder | null {
-  return remembered.get(directoryPath) ?? readSnapshotFolder(directoryPath);
 }
 
 function remember(

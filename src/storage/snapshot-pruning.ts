@@ -1,20 +1,14 @@
-import path from "node:path";
-import type { RetryOptions } from "./atomic-json.ts";
+import { type RetryOptions, removeFolderWithRetries } from "./atomic-json.ts";
 import { isStubborn, removeCopies } from "./copy-removal.ts";
-import { DATA_FOLDER } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import {
   forgetSnapshotFolder,
   idInFolderName,
   isIntact,
-  isKnownIntact,
-  readSnapshotFolder,
   readSnapshotFolders,
-  recallSnapshotFolder,
   type SnapshotFolder,
   type SnapshotManifest,
 } from "./snapshot-folders.ts";
-import { removeSnapshotFolder } from "./unfinished-copies.ts";
 
 export const DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT = 50;
 const DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT = 10;
@@ -36,15 +30,12 @@ export interface PruningLimits {
 /** Unprotected snapshots, and the protected ones that routine operations make. */
 type PrunedKind = "automatic" | "operational";
 
-/** Data folders whose snapshots are being read one at a time. Until that ends, only those known to be whole count. */
-export const foldersUnderCheck = new Set<string>();
-
 /** Removes the oldest of the protected snapshots that routine operations make, and returns their folders. */
 export function rotateOperationalProtectedSnapshots({
   dataFolder,
   ...limits
 }: { dataFolder?: string } & Omit<PruningLimits, "maxAutomaticSnapshots"> = {}): string[] {
-  return removeFolders(findSurplus("operational", readSnapshotFolders(dataFolder), limits));
+  return removeFolders(findSurplus("operational", limits, dataFolder));
 }
 
 /** Makes room after a new snapshot, which itself always stays. */
@@ -57,11 +48,10 @@ export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLim
 }
 
 /** A copy that can't be removed must not stand in the way of the user's work: it goes at a later start. */
-export function makeRoom(kind: PrunedKind, limits: PruningLimits = {}, dataFolder = DATA_FOLDER): string[] {
+function makeRoom(kind: PrunedKind, limits: PruningLimits, dataFolder?: string): string[] {
   const removed: string[] = [];
-  const judge = foldersUnderCheck.has(path.resolve(dataFolder)) ? isKnownIntact : isIntact;
   try {
-    removeFolders(findSurplusQuickly(kind, limits, dataFolder, judge), removed);
+    removeFolders(findSurplus(kind, limits, dataFolder), removed);
   } catch (error) {
     console.error(createSafeErrorLog("snapshot_pruning", error));
   }
@@ -69,43 +59,28 @@ export function makeRoom(kind: PrunedKind, limits: PruningLimits = {}, dataFolde
 }
 
 /**
- * To look at every snapshot at every change takes a while. So only what is to go is looked at; if anything about it has
- * changed, the choice is made anew.
+ * The oldest beyond the limit. Spared snapshots count towards it. Damaged ones are never removed, nor are the user's own
+ * copies and what would not go before. Only what would go next is read: to read all of them takes longer than a change.
  */
-function findSurplusQuickly(
-  kind: PrunedKind,
-  limits: PruningLimits,
-  dataFolder: string,
-  judge: typeof isIntact,
-): SnapshotFolder[] {
-  const surplus = findSurplus(kind, readSnapshotFolders(dataFolder, recallSnapshotFolder), limits, judge);
-  const isUpToDate = surplus.every((folder) => readSnapshotFolder(folder.directoryPath) === folder);
-  return isUpToDate ? surplus : findSurplus(kind, readSnapshotFolders(dataFolder), limits, judge);
-}
-
-/**
- * The oldest beyond the limit. Spared snapshots count towards it. Damaged ones don't and are never removed, nor are the
- * user's own copies and what would not go before.
- */
-function findSurplus(
-  kind: PrunedKind,
-  folders: SnapshotFolder[],
-  limits: PruningLimits,
-  judge = isIntact,
-): SnapshotFolder[] {
+function findSurplus(kind: PrunedKind, limits: PruningLimits, dataFolder?: string): SnapshotFolder[] {
   const { maxAutomaticSnapshots, maxProtectedSnapshots, preserveSnapshotIds = [] } = limits;
   const limit =
     kind === "automatic"
       ? readLimit(maxAutomaticSnapshots, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT)
       : readLimit(maxProtectedSnapshots, DEFAULT_OPERATIONAL_PROTECTED_SNAPSHOT_LIMIT);
-  const candidates = folders.filter(
+  const candidates = readSnapshotFolders(dataFolder).filter(
     ({ directoryPath, manifest }) =>
       kindOf(manifest) === kind && idInFolderName(directoryPath) === manifest.id && !isStubborn(directoryPath),
   );
-  if (candidates.length <= limit) return [];
-  const intact = candidates.filter(judge);
-  const surplus = Math.max(0, intact.length - limit);
-  return intact.filter(({ manifest }) => !preserveSnapshotIds.includes(manifest.id)).slice(0, surplus);
+  const surplus: SnapshotFolder[] = [];
+  let count = candidates.length;
+  for (const folder of candidates) {
+    if (count <= limit) break;
+    if (preserveSnapshotIds.includes(folder.manifest.id)) continue;
+    if (isIntact(folder)) surplus.push(folder);
+    count -= 1;
+  }
+  return surplus;
 }
 
 function kindOf({ protected: isProtected, reason }: SnapshotManifest): PrunedKind | null {
@@ -120,7 +95,7 @@ function readLimit(value: number | undefined, fallback: number): number {
 function removeFolders(folders: SnapshotFolder[], removed?: string[]): string[] {
   const paths = folders.map(({ directoryPath }) => directoryPath);
   const remove = (directoryPath: string, retry?: RetryOptions) => {
-    removeSnapshotFolder(directoryPath, retry);
+    removeFolderWithRetries(directoryPath, retry);
     forgetSnapshotFolder(directoryPath);
   };
   return removeCopies(paths, remove, removed);

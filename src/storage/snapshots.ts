@@ -8,13 +8,12 @@ import {
   readJsonFile,
   removeFolderWithRetries,
   runWithFilesystemRetries,
-  serializeJson,
   verifyJsonFile,
+  writeJsonAtomic,
   writeTextAtomic,
 } from "./atomic-json.ts";
-import { createTimestamp } from "./copy-times.ts";
 import { disk } from "./disk.ts";
-import { getPaths } from "./paths.ts";
+import { createTimestamp, getPaths } from "./paths.ts";
 import {
   compareFolders,
   isCopyIntact,
@@ -29,7 +28,6 @@ import {
 } from "./snapshot-folders.ts";
 import { type PruningLimits, pruneAfterSnapshot } from "./snapshot-pruning.ts";
 import { StoredText, verifyStoredText } from "./stored-text.ts";
-import { nameUnfinishedManifest, removeSnapshotFolder } from "./unfinished-copies.ts";
 
 export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
 const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
@@ -48,8 +46,6 @@ export interface CreateSnapshotOptions extends PruningLimits {
   /** The texts to copy; without them, those of the data folder. A `StoredText` is known to be JSON. */
   configText?: string | StoredText;
   tasksText?: string | StoredText;
-  /** True leaves the older ones to the check after the start: to choose among them, all of them would have to be read. */
-  prunesLater?: boolean;
 }
 
 export interface CreatedSnapshot {
@@ -86,10 +82,7 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
     removeIgnoringErrors(directoryPath);
     throw error;
   }
-  const removed = options.prunesLater
-    ? { removedSnapshots: [], removedProtectedSnapshots: [] }
-    : pruneAfterSnapshot(manifest, options, dataFolder);
-  return { directoryPath, manifest, ...removed };
+  return { directoryPath, manifest, ...pruneAfterSnapshot(manifest, options, dataFolder) };
 }
 
 /** Every snapshot that holds both copies as they were written, oldest first. */
@@ -152,7 +145,7 @@ function takeText(text: string | StoredText | undefined, file: string): StoredTe
   return new StoredText(taken);
 }
 
-/** The manifest is there from the beginning, but gets its own name last: until then the folder is no snapshot. */
+/** The manifest comes last: until then the folder is no snapshot. It makes the names of the copies last with its own. */
 function writeSnapshot(
   directoryPath: string,
   { id, reason, protected: isProtected, texts }: SnapshotContents,
@@ -164,14 +157,11 @@ function writeSnapshot(
   const files = { "config.json": describeCopy("config.json"), "tasks.json": describeCopy("tasks.json") };
   const createdAt = new Date().toISOString();
   const manifest: SnapshotManifest = { backupVersion: 1, id, createdAt, reason, protected: isProtected, files };
-  const unfinishedManifest = nameUnfinishedManifest(directoryPath, id);
-  disk.writeNew(unfinishedManifest, serializeJson(manifest));
   for (const name of SNAPSHOT_FILE_NAMES) {
     const text = texts[name];
     if (text) writeTextAtomic(path.join(directoryPath, name), text.bytes, { transactionId: id, lasting: false });
   }
-  runWithFilesystemRetries(() => disk.rename(unfinishedManifest, path.join(directoryPath, MANIFEST_FILE_NAME)));
-  disk.flushFolder(directoryPath);
+  writeJsonAtomic(path.join(directoryPath, MANIFEST_FILE_NAME), manifest, { transactionId: id });
   return manifest;
 }
 
@@ -187,7 +177,7 @@ function describeSnapshot({ directoryPath, manifest }: SnapshotFolder): UnifiedS
 
 function removeIgnoringErrors(directoryPath: string): void {
   try {
-    removeSnapshotFolder(directoryPath);
+    removeFolderWithRetries(directoryPath);
   } catch {
     // The first error counts. A folder without a valid manifest is no snapshot.
   }

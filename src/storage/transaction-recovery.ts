@@ -5,21 +5,15 @@ import { disk } from "./disk.ts";
 import {
   classifyTargetState,
   createTransactionRecoveryError,
-  hasAllCopies,
-  isAllWritten,
   isForeignPair,
   isNext,
   isOver,
-  isSuperseded,
   isUnprepared,
   isWhole,
-  listLeftoverTransactions,
-  mayBeConfirmed,
-  mayBeHalfDone,
+  listTransactionFolders,
   readTransactionFile,
   readTransactionJournal,
   TRANSACTION_RECOVERY_CODE,
-  type TransactionTargetState,
 } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
@@ -56,7 +50,8 @@ export function recoverIncompleteTransactions({
   if (!disk.stat(transactionsFolder)) return [];
   // A killed program can leave names that are not on the disk yet. They must last before anything builds on them.
   disk.flushFolder(dataFolder);
-  return listLeftoverTransactions(dataFolder).map((transactionId) => {
+  const names = listTransactionFolders(dataFolder).map((folder) => path.basename(folder));
+  return names.sort().map((transactionId) => {
     try {
       const result = recoverTransactionFolder(dataFolder, path.join(transactionsFolder, transactionId), validatePair);
       return { transactionId, result };
@@ -86,14 +81,31 @@ function recoverTransactionFolder(
   }
   disk.flushFolder(transactionFolder);
   const journal = readTransactionJournal(transactionFolder);
-  if (isSuperseded(dataFolder, journal)) {
-    removeTransactionFolder(transactionFolder);
-    return `discarded_stale_${journal.phase}`;
-  }
   const leftover = { dataFolder, transactionFolder, validatePair };
-  return journal.transactionVersion === 1
-    ? recoverConfigTransactionFolder({ ...leftover, journal })
-    : recoverCoordinatedTransactionFolder({ ...leftover, journal });
+  try {
+    if (!isOver(journal)) {
+      return journal.transactionVersion === 1
+        ? recoverConfigTransactionFolder({ ...leftover, journal })
+        : recoverCoordinatedTransactionFolder({ ...leftover, journal });
+    }
+  } catch (error) {
+    // The files were edited since, or the journal's own copies are damaged: sound data keep nobody out.
+    const isUnresolvable = [TRANSACTION_RECOVERY_CODE, "INVALID_JSON", "TEXT_NOT_UTF8"].includes(
+      errorCode(error) ?? "",
+    );
+    if (!isUnresolvable || !isPairSound(dataFolder, validatePair)) throw error;
+  }
+  // A finished change is history: it never writes over what has followed.
+  removeTransactionFolder(transactionFolder);
+  return `discarded_stale_${journal.phase}`;
+}
+
+function isPairSound(dataFolder: string, validatePair: ValidatePair | undefined): boolean {
+  const { configPath, tasksPath } = getPaths(dataFolder);
+  const configText = readTextIfExists(configPath);
+  const tasksText = readTextIfExists(tasksPath);
+  if (configText === null || tasksText === null) return false;
+  return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_changed" }) === null;
 }
 
 interface PairTexts {
@@ -114,15 +126,6 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   const { id: transactionId, type: transactionType, files } = journal;
   const { configPath } = getPaths(dataFolder);
   const current = classifyTargetState(configPath, files);
-  const isOvertaken =
-    journal.phase === "completed" ||
-    (isAllWritten(journal) && current.state === "unknown") ||
-    !hasAllCopies(transactionFolder, files);
-  if (isOvertaken && isWhole(current) && fitsTasks(current.text, leftover)) {
-    removeTransactionFolder(transactionFolder);
-    return `discarded_stale_${journal.phase}`;
-  }
-
   const previousText = readTransactionFile(transactionFolder, files.previous);
   const nextText = readTransactionFile(transactionFolder, files.next);
   const settle = (text: string, { checksum }: TransactionCopy, recoveryResult: string) => {
@@ -133,10 +136,6 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   switch (current.state) {
     case "missing":
     case "invalid":
-      if (mayBeConfirmed(journal)) {
-        settle(nextText, files.next, `completed_${current.state}_target`);
-        return "completed";
-      }
       settle(previousText, files.previous, `rolled_back_${current.state}_target`);
       return "rolled_back";
     case "next":
@@ -155,26 +154,12 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   }
 }
 
-/** Before the first "tasks.json" there is nothing to hold the configuration against. */
-function fitsTasks(configText: string, { dataFolder, validatePair }: Leftover<ConfigTransactionJournal>): boolean {
-  const tasksText = readTextIfExists(getPaths(dataFolder).tasksPath);
-  if (tasksText === null) return true;
-  return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_after_terminal" }) === null;
-}
-
 function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTransactionJournal>): RecoveryOutcome {
   const { dataFolder, transactionFolder, validatePair, journal } = leftover;
   const { id: transactionId, type: transactionType, phase, targets } = journal;
   const { configPath, tasksPath } = getPaths(dataFolder);
   const config = classifyTargetState(configPath, targets["config.json"]);
   const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
-  const isHandChanged = isForeignPair(journal, config, tasks);
-  const isUseless = isHandChanged || !Object.values(targets).every((copies) => hasAllCopies(transactionFolder, copies));
-  const discarded =
-    discardStaleTerminalJournalIfSafe(leftover, config, tasks) ??
-    (isUseless ? discardUselessJournalIfSafe(leftover, config, tasks) : null);
-  if (discarded) return discarded;
-
   const previous = {
     configText: readTransactionFile(transactionFolder, targets["config.json"].previous),
     tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].previous),
@@ -183,7 +168,7 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
     configText: readTransactionFile(transactionFolder, targets["config.json"].next),
     tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].next),
   };
-  if (isHandChanged) {
+  if (isForeignPair(journal, config, tasks)) {
     throw createTransactionRecoveryError(
       "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
       { transactionId, transactionType, transactionFolder, configState: config.state, tasksState: tasks.state },
@@ -197,51 +182,13 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
       validationError,
     });
   }
-  const isDamaged = !isWhole(config) || !isWhole(tasks);
-  if (phase === "rollback_started" || phase === "rolled_back" || (isDamaged && !mayBeConfirmed(journal))) {
+  if (phase === "rollback_started" || !isWhole(config) || !isWhole(tasks)) {
     return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_incomplete_pair");
   }
   if (findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
     return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_invalid_next_pair");
   }
   return completeRecoveredNextPair(leftover, next, { config: isNext(config), tasks: isNext(tasks) });
-}
-
-/** A finished transaction is history, and later changes may stand on it: it never writes over a sound pair. */
-function discardStaleTerminalJournalIfSafe(
-  { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
-  config: TransactionTargetState,
-  tasks: TransactionTargetState,
-): RecoveryOutcome | null {
-  const { id: transactionId, phase } = journal;
-  if (!isOver(journal) || !isWhole(config) || !isWhole(tasks)) return null;
-  const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_after_terminal" };
-  const validationError = findPairFault(validatePair, current);
-  if (validationError === null) {
-    removeTransactionFolder(transactionFolder);
-    return `discarded_stale_${phase}`;
-  }
-  if (config.state !== "unknown" && tasks.state !== "unknown") return null;
-  throw createTransactionRecoveryError(
-    "Terminal coordinated journal устарел, но текущая pair не прошла semantic validation.",
-    { transactionId, transactionFolder, phase, validationError },
-  );
-}
-
-/**
- * The files have been edited since the change was made or interrupted, or the journal's own copies are damaged. A sound
- * pair then counts for more than the open journal, unless one of the two may be half of the change.
- */
-function discardUselessJournalIfSafe(
-  { transactionFolder, validatePair, journal }: Leftover<CoordinatedTransactionJournal>,
-  config: TransactionTargetState,
-  tasks: TransactionTargetState,
-): RecoveryOutcome | null {
-  if (!isWhole(config) || !isWhole(tasks) || mayBeHalfDone(journal, config, tasks)) return null;
-  const current = { configText: config.text, tasksText: tasks.text, label: "recovery_current_changed" };
-  if (findPairFault(validatePair, current) !== null) return null;
-  removeTransactionFolder(transactionFolder);
-  return `discarded_stale_${journal.phase}`;
 }
 
 function restoreRecoveredPreviousPair(
@@ -272,15 +219,13 @@ function completeRecoveredNextPair(
   const { id: transactionId, targets } = journal;
   const { configPath, tasksPath } = getPaths(dataFolder);
   const recoveryResult = "completed_coordinated_pair";
-  // A phase never goes back: the next start would take a change that may be confirmed for an unfinished one.
-  const isCommitted = mayBeConfirmed(journal);
   if (!isWritten.config) {
     writeTextAtomic(configPath, next.configText, { transactionId });
-    if (!isCommitted) enterPhase(leftover, "config_committed", { recoveryResult });
+    enterPhase(leftover, "config_committed", { recoveryResult });
   }
   if (!isWritten.tasks) {
     writeTextAtomic(tasksPath, next.tasksText, { transactionId });
-    if (!isCommitted) enterPhase(leftover, "tasks_committed", { recoveryResult });
+    enterPhase(leftover, "tasks_committed", { recoveryResult });
   }
   verifyJsonFile(configPath, targets["config.json"].next.checksum);
   verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);

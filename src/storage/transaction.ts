@@ -3,7 +3,6 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
-import { removeSettledTransactions } from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
 import {
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
@@ -103,7 +102,6 @@ export function createPreparedConfigTasksTransaction(
   validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "previous" });
   validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "next" });
 
-  removeSettledTransactions(dataFolder);
   const transactionId = options.transactionId || createTransactionId();
   const { transactionFolder, journal } = prepareTransaction<CoordinatedTransactionJournal>(
     dataFolder,
@@ -157,8 +155,6 @@ function commitNextPair(context: CoordinatedTransactionContext, onPhase: PhaseHo
   verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
   context.validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "verified_next" });
   enterPhase(context, onPhase, "verified");
-  // Should the journal ever come back, it tells that the change was made, and whatever differs was edited since.
-  disk.flushFolder(context.transactionFolder);
   enterPhase(context, onPhase, "completed", { completedAt: new Date().toISOString() });
 }
 

@@ -1,6 +1,5 @@
 import { errorCode } from "../../model/coded-error.ts";
 import { writeTextAtomic } from "../storage/atomic-json.ts";
-import { disk } from "../storage/disk.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { TaskStoreError } from "./store-error.ts";
 import type { StoreParts } from "./store-parts.ts";
@@ -20,7 +19,7 @@ export function settleFailedWrite(
   const { files, status } = parts;
   const causeCode = errorCode(writeError);
   const found = readIgnoringErrors(files.tasksPath);
-  if (next.tasksText.equals(found) && isNowLasting(parts.dataFolder)) return;
+  if (next.tasksText.equals(found)) return;
 
   if (previous.tasksText.equals(found)) {
     status.markReady(previous.state);
@@ -56,10 +55,10 @@ export function settleFailedWrite(
   throw new TaskStoreError("TASKS_ATOMIC_WRITE_FAILED", message, details);
 }
 
-/** Whether both files hold the pair after all, and no power cut can take it back. */
-export function isPairStored({ dataFolder, files }: StoreParts, { configText, tasksText }: StoredPair): boolean {
+/** Whether both files hold the pair after all. */
+export function isPairStored({ files }: StoreParts, { configText, tasksText }: StoredPair): boolean {
   const holds = (file: string, text: StoredText) => text.equals(readIgnoringErrors(file));
-  return holds(files.configPath, configText) && holds(files.tasksPath, tasksText) && isNowLasting(dataFolder);
+  return holds(files.configPath, configText) && holds(files.tasksPath, tasksText);
 }
 
 function readIgnoringErrors(file: string): StoredText | null {
@@ -67,16 +66,6 @@ function readIgnoringErrors(file: string): StoredText | null {
     return readStoredText(file);
   } catch {
     return null;
-  }
-}
-
-/** The text alone is not enough: a write can fail while its name is being made to last. */
-function isNowLasting(dataFolder: string): boolean {
-  try {
-    disk.flushFolder(dataFolder);
-    return true;
-  } catch {
-    return false;
   }
 }
 

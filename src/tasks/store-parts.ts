@@ -50,7 +50,7 @@ export function judgeStoredPair(parts: StoreParts): void {
 export function takeSnapshot(
   { dataFolder }: StoreParts,
   { configText, tasksText }: StoredPair,
-  options: Pick<CreateSnapshotOptions, "reason" | "protected" | "prunesLater">,
+  options: Pick<CreateSnapshotOptions, "reason" | "protected">,
 ): TakenSnapshot {
   const { directoryPath, manifest } = createUnifiedSnapshot({ dataFolder, configText, tasksText, ...options });
   return { directoryPath, manifest };

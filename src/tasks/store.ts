@@ -163,6 +163,6 @@ function createTasksFile(tasksPath: string, config: DashboardConfig, isAllowed: 
 function ensureInitialSnapshot(parts: StoreParts, pair: StoredPair) {
   const reason = INITIAL_TASKS_SNAPSHOT_REASON;
   const existing = findUnifiedSnapshot({ dataFolder: parts.dataFolder, reason });
-  const { directoryPath } = existing ?? takeSnapshot(parts, pair, { reason, prunesLater: true });
+  const { directoryPath } = existing ?? takeSnapshot(parts, pair, { reason });
   return { initialSnapshotCreated: !existing, initialSnapshotPath: directoryPath };
 }

@@ -106,19 +106,15 @@ test("cards, links and notes are named that a restore would change", async () =>
   const { config, tasks } = createPair({ projects: "a" });
   const sourceId = keepPair({ config, tasks });
   const edited = JSON.parse(config);
-  const [project, card] = edited.workspaces[0].blocks;
+  const [, card] = edited.workspaces[0].blocks;
   const note = { version: 1, blocks: [{ type: "paragraph", runs: [{ text: "Позвонить" }] }] };
-  Object.assign(project, { note });
   Object.assign(card, { note, links: [{ label: "Почта", type: "url", value: "https://example.org" }] });
   writePair({ config: JSON.stringify(edited), tasks });
 
-  const { projects, cards, links } = (await startRecovery().preview(sourceId)).changes.config;
+  const { cards, links } = (await startRecovery().preview(sourceId)).changes.config;
   assert.deepEqual(
-    [...projects.changedItems, ...cards.changedItems].map(({ title, changedFields }) => [title, ...changedFields]),
-    [
-      ["a", "note"],
-      ["b", "note"],
-    ],
+    cards.changedItems.map(({ title, changedFields }) => [title, ...changedFields]),
+    [["b", "note"]],
   );
   assert.deepEqual(
     links.removedItems.map(({ title, cardTitle }) => [title, cardTitle]),

@@ -1,10 +1,8 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import { addHistoryCopy } from "../../../src/dashboard/history.ts";
 import { checksumText, readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../../../src/storage/snapshots.ts";
-import { StoredText } from "../../../src/storage/stored-text.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";
 import { cardId, createPair, dataFolder, readPair, startRecovery, writePair } from "./set-up.ts";
 
@@ -73,34 +71,15 @@ test("what protects the present state holds it byte for byte", async () => {
   assert.deepEqual(disk.read(`/data/recovery-diagnostics/${bundle?.name}/config.current.raw`), damaged);
 });
 
-for (const [sound, broken] of [
-  ["config", "tasks"],
-  ["tasks", "config"],
-] as const) {
-  test(`sound ${sound} stay on offer after a restore that damaged ${broken} called for`, async () => {
-    writeTextAtomic(`/data/${broken}.json`, damaged);
-    const program = startRecovery();
-    await restore(program);
-    assert.notEqual(readPair()[sound], present[sound]);
-    const { sources } = await program.getCatalog();
-    const kept = sources.find(({ checksums }) => checksums?.[sound] === checksumText(present[sound]));
-    await restore(program, kept?.id);
-    assert.equal(withRevision(readPair()[sound] ?? "", 7), present[sound]);
-  });
-}
-
-test("sound tasks stay on offer also where the restored dashboard lacks their project", async () => {
-  const { config } = createPair({ projects: "ab" });
-  const tasks = withProject(present.tasks, "b");
-  addHistoryCopy(new StoredText(config), { dataFolder });
-  writeTextAtomic("/data/tasks.json", tasks);
-  writeTextAtomic("/data/config.json", damaged);
+test("a sound dashboard stays on offer after a restore that damaged tasks called for", async () => {
+  writeTextAtomic("/data/tasks.json", damaged);
   const program = startRecovery();
   await restore(program);
+  assert.notEqual(readPair().config, present.config);
   const { sources } = await program.getCatalog();
-  const kept = sources.find(({ checksums }) => checksums?.tasks === checksumText(tasks));
+  const kept = sources.find(({ checksums }) => checksums?.config === checksumText(present.config));
   await restore(program, kept?.id);
-  assert.deepEqual(readPair(), { config, tasks: withRevision(tasks, 9) });
+  assert.equal(readPair().config, present.config);
 });
 
 test("the copy that is being restored outlasts the pruning that the restore brings", async () => {
@@ -187,7 +166,7 @@ interface Failure {
   what: string;
   /** What the disk refuses, once or always. */
   refuse: { action: "rename" | "remove" | "makeFolder"; target: RegExp; times?: number };
-  isDamaged?: true;
+  damagedFile?: "config.json" | "tasks.json";
   /** None when the restore goes through all the same. */
   code?: string;
   primaryState: string;
@@ -205,10 +184,17 @@ const failures: Failure[] = [
   {
     what: "no room for the copies of damaged files",
     refuse: { action: "makeFolder", target: /recovery-diagnostics/ },
-    isDamaged: true,
+    damagedFile: "config.json",
     code: "RECOVERY_DIAGNOSTIC_BUNDLE_FAILED",
     primaryState: "protection_unavailable",
     left: "present",
+  },
+  {
+    what: "no room for the copy of a sound dashboard",
+    refuse: { action: "rename", target: /backups.*\.backup\.json$/ },
+    damagedFile: "tasks.json",
+    primaryState: "healthy",
+    left: "earlier",
   },
   {
     what: "no room for the journal",
@@ -227,7 +213,7 @@ const failures: Failure[] = [
   {
     what: "a write over damaged files that fails halfway and is made good",
     refuse: { action: "rename", target: /data[\\/]tasks\.json$/, times: 1 },
-    isDamaged: true,
+    damagedFile: "config.json",
     primaryState: "healthy",
     left: "earlier",
   },
@@ -241,7 +227,7 @@ const failures: Failure[] = [
   {
     what: "a write over damaged files that can neither be finished nor undone",
     refuse: { action: "rename", target: /data[\\/]tasks\.json$/ },
-    isDamaged: true,
+    damagedFile: "config.json",
     code: "RECOVERY_ROLLBACK_INCOMPLETE",
     primaryState: "transaction_recovery_required",
     left: "either",
@@ -260,9 +246,9 @@ const failures: Failure[] = [
   },
 ];
 
-for (const { what, refuse, isDamaged, code, primaryState, left } of failures) {
+for (const { what, refuse, damagedFile, code, primaryState, left } of failures) {
   test(`${what}: ${code ?? "the restore goes through"}`, async () => {
-    if (isDamaged) writeTextAtomic("/data/config.json", "{");
+    if (damagedFile) writeTextAtomic(`/data/${damagedFile}`, "{");
     const program = startRecovery();
     const before = readPair();
     const { previewToken } = await program.preview(sourceId);
@@ -287,7 +273,7 @@ for (const { what, refuse, isDamaged, code, primaryState, left } of failures) {
     if (primaryState === "healthy" && !refuse.times && !code) await restore(program);
     restoreAction();
     const restarted = startRecovery();
-    assert.equal(restarted.ok, !isDamaged || isEarlier);
+    assert.equal(restarted.ok, !damagedFile || isEarlier);
     await restore(restarted);
     assert.deepEqual(disk.list("/data/transactions"), []);
   });

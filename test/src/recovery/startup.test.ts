@@ -252,25 +252,6 @@ test("old copies that can't be removed don't keep the program from opening", (co
   );
 });
 
-test("a start clears away what a killed program was still copying, and nothing else", (context) => {
-  const snapshot = (letter: string) => `2026-01-01T00-00-00-000Z_backup_${letter.repeat(32)}`;
-  fill({
-    ...sound,
-    [`backups/${snapshot("0")}/config.json`]: config,
-    "config.backup.json.tmp-backup_1": "{",
-    "backups/config.1.backup.json.tmp-history_1": "{",
-    [`backups/${snapshot("a")}/config.json`]: config,
-    [`backups/${snapshot("a")}/tasks.json.tmp-backup_${"a".repeat(32)}`]: "{",
-    [`backups/${snapshot("b")}/config.json`]: config,
-  });
-  refuse("list", "EACCES", snapshot("0"))(context);
-  assert.equal(runApplicationStartup().ok, true);
-  assert.deepEqual(fs.readdirSync(dataFolder), ["backups", "config.json", "tasks.json"]);
-  const [closed, kept, initial, ...others] = fs.readdirSync(path.join(dataFolder, "backups"));
-  assert.deepEqual([closed, kept, others], [snapshot("0"), snapshot("b"), []]);
-  assert.match(initial ?? "", /_backup_/);
-});
-
 /** As a new process does it. */
 function start() {
   const tasksStore = createTasksStore();

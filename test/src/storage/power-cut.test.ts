@@ -208,44 +208,6 @@ test("a write that failed comes back beside no later change", () =>
     },
   }));
 
-test("a confirmed change that was damaged before its journal was gone is never undone", (t) => {
-  t.mock.method(console, "error", () => {});
-  return checkPowerCuts<number>({
-    ...pairTrial,
-    prepare() {
-      pairTrial.prepare();
-      leaveFinishedJournal["could not be removed"]?.();
-      disk.remove(tasksPath);
-      writeTextAtomic(configPath, "{");
-    },
-    change(confirm) {
-      pairTrial.start();
-      confirm(2);
-    },
-    check: () => pairTrial.check(2),
-  });
-});
-
-test("nor is it where the journal comes back after its removal", (t) => {
-  t.mock.method(console, "error", () => {});
-  return checkPowerCuts<number>({
-    ...pairTrial,
-    change(confirm) {
-      leaveFinishedJournal["comes back after a failed flush"]?.();
-      confirm(2);
-    },
-    // The damage falls between the cut and this start.
-    start() {
-      const transactions = disk.stat("/data/transactions") ? disk.list("/data/transactions") : [];
-      if (transactions.some(({ name }) => disk.stat(`/data/transactions/${name}/transaction.json`))) {
-        writeTextAtomic(tasksPath, "{");
-      }
-      pairTrial.start();
-    },
-    cutsAgain: false,
-  });
-});
-
 const unsoundChanges: Record<string, () => void> = {
   "confirms a name that is not on the disk yet": () => writeTextAtomic(configPath, document(2), { lasting: false }),
   "writes the file in place": () => {

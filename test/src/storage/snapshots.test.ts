@@ -3,11 +3,7 @@ import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import { checksumText, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
-import { checkSnapshots } from "../../../src/storage/snapshot-check.ts";
-import {
-  DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT,
-  rotateOperationalProtectedSnapshots,
-} from "../../../src/storage/snapshot-pruning.ts";
+import { rotateOperationalProtectedSnapshots } from "../../../src/storage/snapshot-pruning.ts";
 import {
   type CreateSnapshotOptions,
   createProtectedMigrationSnapshot,
@@ -16,7 +12,6 @@ import {
   findUnifiedSnapshot,
   listUnifiedSnapshots,
 } from "../../../src/storage/snapshots.ts";
-import { removeUnfinishedCopies } from "../../../src/storage/unfinished-copies.ts";
 import { applyStep, createMemoryDisk, type MemoryDisk } from "./memory-disk.ts";
 
 const dataFolder = "/data";
@@ -63,7 +58,7 @@ test("a snapshot that can't be finished leaves nothing behind", () => {
 
 test("the oldest unprotected snapshots make room, and damaged ones neither count nor go", () => {
   const limit = { maxAutomaticSnapshots: 3 };
-  const [oldest, damaged] = [1, 2, 3].map((day) => createOn(day)) as [string, string];
+  const [damaged, oldest] = [1, 2, 3].map((day) => createOn(day)) as [string, string];
   createOn(4, operational);
   createOn(5, { reason: "kept", protected: true });
   assert.equal(listUnifiedSnapshots({ dataFolder }).length, 5);
@@ -94,29 +89,7 @@ test("protected snapshots of routine operations make room, but not the one being
   assert.ok(disk.stat(kept));
 });
 
-test("while old snapshots are being checked, a new one neither reads nor removes any; then it makes room", async () => {
-  const old = [1, 2, 3].map((day) => createOn(day)) as [string, string, string];
-  replaceInPlace(path.join(old[1], "tasks.json"), "[ 3 ]");
-  const refuseOld = ({ read }: Disk) => ({
-    read: (file: string) => (old.some((folder) => file.startsWith(folder)) ? fail("EIO") : read(file)),
-  });
-  const create = () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots;
-  const checked = checkSnapshots({ dataFolder, pauseMs: 0 });
-  assert.deepEqual(onDisk(refuseOld, create), []);
-  await checked;
-  assert.deepEqual(onDisk(refuseOld, create), [old[0], old[2]]);
-});
-
-test("the check after a start makes room itself", async () => {
-  const [oldest] = Array.from({ length: DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT }, (_, index) => createOn((index % 9) + 1));
-  const { removedSnapshots } = createUnifiedSnapshot({ dataFolder, prunesLater: true });
-  assert.deepEqual(removedSnapshots, []);
-  await checkSnapshots({ dataFolder, pauseMs: 0 });
-  assert.equal(disk.list("/data/backups").length, DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT);
-  assert.ok(!disk.stat(oldest as string));
-});
-
-test("a pruning that fails is logged, and the next start ends it", (t) => {
+test("a pruning that fails is logged, and the new snapshot counts", (t) => {
   const log = t.mock.method(console, "error", () => {});
   const old = createOn(1);
   const holdOld = ({ remove }: Disk) => ({
@@ -125,17 +98,15 @@ test("a pruning that fails is logged, and the next start ends it", (t) => {
   const created = onDisk(holdOld, () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 }));
   assert.ok(disk.stat(created.directoryPath) && disk.stat(old));
   assert.equal(log.mock.callCount(), 1);
-  removeUnfinishedCopies({ dataFolder });
-  assert.ok(disk.stat(created.directoryPath) && !disk.stat(old));
 });
 
 test("a snapshot that can't be removed makes no other stay, and is not tried again", (t) => {
   t.mock.method(console, "error", () => {});
   const [stuck, ...others] = [1, 2, 3].map((day) => createOn(day)) as [string, string, string];
   let attempts = 0;
-  const closeOldest = ({ rename }: Disk) => ({
-    rename(from: string, to: string) {
-      if (!from.startsWith(stuck)) return rename(from, to);
+  const closeOldest = ({ remove }: Disk) => ({
+    remove(target: string) {
+      if (!target.startsWith(stuck)) return remove(target);
       attempts += 1;
       return fail("EPERM");
     },
@@ -159,7 +130,7 @@ test("copies that the user has made of a snapshot neither count nor go", () => {
   assert.equal(listUnifiedSnapshots({ dataFolder }).length, 4);
 });
 
-test("whenever a program is killed that makes or removes a snapshot, the next start clears away what is not whole", () => {
+test("what is left of a snapshot whose making or removal was interrupted counts nowhere", () => {
   createOn(1);
   const { files, steps } = disk as MemoryDisk;
   const before = new Map(files);
@@ -169,13 +140,11 @@ test("whenever a program is killed that makes or removes a snapshot, the next st
     const left = new Map(before);
     for (const step of steps.slice(0, stepCount)) applyStep(left, step);
     const restore = replaceDisk(createMemoryDisk(left));
-    removeUnfinishedCopies({ dataFolder });
-    const folders = disk.list("/data/backups").map(({ name }) => path.join(dataFolder, "backups", name));
-    const filled = folders.filter((folder) => disk.list(folder).length > 0);
-    const whole = listUnifiedSnapshots({ dataFolder }).map(({ directoryPath }) => directoryPath);
+    const whole = listUnifiedSnapshots({ dataFolder }).length;
+    const { removedSnapshots } = createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 1 });
     restore();
-    assert.deepEqual(filled.sort(), whole.sort(), `killed after ${stepCount} steps`);
-    assert.ok(whole.length > 0);
+    assert.ok(whole > 0, `killed after ${stepCount} steps`);
+    assert.equal(removedSnapshots.length, whole, `killed after ${stepCount} steps`);
   }
 });
 
@@ -190,8 +159,8 @@ test("no pruning takes the new snapshot, though the clock has been set back by a
 
 test("snapshots from before the clock was set right make room first", () => {
   const ahead = [1, 2].map((day) => createOn(day));
-  const [inAnHour, inAYear] = [1, 8760].map((hours) => new Date(Date.now() + hours * 3_600_000).toISOString());
-  writeManifest(ahead[0] as string, { createdAt: inAnHour });
+  const [inTwoDays, inAYear] = [48, 8760].map((hours) => new Date(Date.now() + hours * 3_600_000).toISOString());
+  writeManifest(ahead[0] as string, { createdAt: inTwoDays });
   writeManifest(ahead[1] as string, { createdAt: inAYear });
   const removed = [1, 2].flatMap(
     () => createUnifiedSnapshot({ dataFolder, maxAutomaticSnapshots: 2 }).removedSnapshots,

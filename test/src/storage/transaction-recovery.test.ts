@@ -35,9 +35,7 @@ const configCases: [phase: string, config: Content, result: string, left: Conten
   ["config_committed", "next", "completed", "next", "completed_existing_next"],
   ["prepared", null, "rolled_back", "previous", "rolled_back_missing_target"],
   ["config_committed", "broken", "rolled_back", "previous", "rolled_back_invalid_target"],
-  ["verified", null, "completed", "next", "completed_missing_target"],
-  ["completed", "broken", "completed", "next", "completed_invalid_target"],
-  ["completed", "newer", "discarded_stale_completed", "newer"],
+  ["completed", "broken", "discarded_stale_completed", "broken"],
   ["completed", "previous", "discarded_stale_completed", "previous"],
   ["config_committed", "newer", "discarded_stale_config_committed", "newer"],
 ];
@@ -47,6 +45,7 @@ for (const [phase, config, result, left, recoveryResult] of configCases) {
     prepareConfigTransaction();
     editJournal({ phase });
     put("config.json", config);
+    put("tasks.json", "previous");
     const journals = recordJournals();
     assert.deepEqual(recover(), [{ transactionId: "txn_1", result }]);
     assert.equal(readTextIfExists("/data/config.json"), left && texts[left]);
@@ -68,11 +67,8 @@ const pairCases: PairCase[] = [
   ["config_committed", "next", "previous", "completed", "next", "completed_coordinated_pair"],
   ["tasks_committed", "next", "next", "completed", "next", "completed_coordinated_pair"],
   ["tasks_committed", "next", null, "rolled_back", "previous", "rolled_back_incomplete_pair"],
-  ["verified", "broken", "next", "completed", "next", "completed_coordinated_pair"],
-  ["completed", "broken", null, "completed", "next", "completed_coordinated_pair"],
   ["rollback_started", "previous", "next", "rolled_back", "previous", "rolled_back_incomplete_pair"],
-  ["completed", "newer", "newer", "discarded_stale_completed", "newer"],
-  ["completed", "next", "next", "discarded_stale_completed", "next"],
+  ["completed", "broken", "broken", "discarded_stale_completed", "broken"],
   ["rolled_back", "newer", "newer", "discarded_stale_rolled_back", "newer"],
   ["config_committed", "newer", "newer", "discarded_stale_config_committed", "newer"],
 ];
@@ -118,46 +114,12 @@ for (const [what, { phase, nextTasksText = texts.next, config, tasks }] of Objec
   });
 }
 
-test("a change that has lost a copy of its own keeps nobody out, unless it is half done", () => {
-  for (const [config, isRefused] of [
-    ["next", true],
-    ["previous", false],
-  ] as const) {
-    replaceDisk(createMemoryDisk());
-    prepareCoordinatedTransaction();
-    put("config.json", config);
-    put("tasks.json", "previous");
-    disk.remove(`${transactionFolder}/tasks.next.json`);
-    if (isRefused) assert.throws(recover, { message: "В transaction отсутствует tasks.next.json." });
-    else assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_stale_prepared" }]);
-    assert.equal(readTextIfExists("/data/config.json"), texts[config]);
-  }
-});
-
-test("a finished journal brings no older text back in the place of a damaged one that later changes had written", () => {
-  for (const phase of ["verified", "completed", "rolled_back"]) {
-    replaceDisk(createMemoryDisk());
-    prepareCoordinatedTransaction();
-    editJournal({ phase, updatedAt: "2025-01-15T09:30:00.000Z" });
-    writeTextAtomic("/data/backups/config.later.backup.json", texts.next);
-    put("config.json", "newer");
-    put("tasks.json", "broken");
-    assert.deepEqual(recover(), [{ transactionId: "txn_1", result: `discarded_stale_${phase}` }]);
-    assert.equal(readTextIfExists("/data/config.json"), texts.newer);
-    assert.equal(readTextIfExists("/data/tasks.json"), texts.broken);
-  }
-});
-
-test("a copy from before the clock was set back is not taken for a later change", () => {
+test("a change that has lost a copy of its own keeps nobody out", () => {
   prepareCoordinatedTransaction();
-  editJournal({ phase: "completed" });
-  const copy = path.resolve("/data/backups/config.earlier.backup.json");
-  writeTextAtomic(copy, texts.previous);
-  const { files } = disk as MemoryDisk;
-  files.set(copy, { inode: 0, contents: Buffer.from(texts.previous), modifiedMs: Date.now() + 86_400_000 });
-  put("config.json", "next");
-  put("tasks.json", "broken");
-  assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "completed" }]);
+  put("config.json", "previous");
+  put("tasks.json", "previous");
+  disk.remove(`${transactionFolder}/tasks.next.json`);
+  assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_stale_prepared" }]);
 });
 
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
@@ -182,21 +144,6 @@ const refusals: Record<string, { prepare: () => void; message: string; details: 
     message: "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
     details: { transactionId: "txn_1", transactionType: "card_id_migration", transactionFolder },
   },
-  "a changed file beside one half of the change": {
-    prepare() {
-      prepareCoordinatedTransaction();
-      put("config.json", "newer");
-      put("tasks.json", "next");
-    },
-    message: "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
-    details: {
-      transactionId: "txn_1",
-      transactionType: "project_lifecycle",
-      transactionFolder,
-      configState: "unknown",
-      tasksState: "next",
-    },
-  },
   "a changed pair that does not fit": {
     prepare() {
       prepareCoordinatedTransaction();
@@ -211,16 +158,6 @@ const refusals: Record<string, { prepare: () => void; message: string; details: 
       configState: "unknown",
       tasksState: "unknown",
     },
-  },
-  "a finished journal beside a changed pair that does not fit": {
-    prepare() {
-      prepareCoordinatedTransaction();
-      editJournal({ phase: "rolled_back" });
-      put("config.json", "newer");
-      put("tasks.json", "unfit");
-    },
-    message: "Terminal coordinated journal устарел, но текущая pair не прошла semantic validation.",
-    details: { transactionId: "txn_1", transactionFolder, phase: "rolled_back", validationError: "unfit" },
   },
   "a previous pair that does not fit": {
     prepare() {
