@@ -5,6 +5,8 @@ import type { PageApiError, PageApiErrorOptions } from "./ui/api-error.ts";
 
 const TOO_LARGE = "Текст слишком длинный, чтобы его сохранить. Сократите его и повторите.";
 
+const NO_ANSWER = "Quillet не отвечает. Запустите его снова, а текст, который не сохранился, пока скопируйте.";
+
 /** A group of the server's routes, and how the page speaks of their failures. */
 export interface RouteFamily {
   createError(message: string, options: PageApiErrorOptions): PageApiError;
@@ -12,7 +14,7 @@ export interface RouteFamily {
   code: string;
   /** As it stands in messages: "Task API". */
   name: string;
-  texts: { unreachable: string; unexpected: string; unreadable: string; aborted?: string };
+  texts: { unexpected: string; unreadable: string; aborted?: string };
 }
 
 export interface RequestOptions {
@@ -28,10 +30,16 @@ export type Client = ReturnType<typeof createClient>;
 export interface ClientSurroundings {
   /** Hears every refusal before the caller does, so that the page follows the recovery gate at once. */
   reportRefusal(error: PageApiError): void;
+  /** Hears of every request that may have changed something. */
+  reportChange?(): void;
   send?(path: string, options: RequestInit): Promise<Response>;
 }
 
-export function createClient({ reportRefusal, send = (path, options) => fetch(path, options) }: ClientSurroundings) {
+export function createClient({
+  reportRefusal,
+  reportChange = () => {},
+  send = (path, options) => fetch(path, options),
+}: ClientSurroundings) {
   /** Sends one request, once. */
   async function exchange(
     { createError, code, texts }: RouteFamily,
@@ -40,16 +48,18 @@ export function createClient({ reportRefusal, send = (path, options) => fetch(pa
   ): Promise<Response> {
     const contentType: Record<string, string> = body === undefined ? {} : { "Content-Type": "application/json" };
     try {
-      return await send(path, {
+      const response = await send(path, {
         method,
         headers: { Accept: "application/json", ...contentType, ...headers },
         body: body === undefined ? null : JSON.stringify(body),
         signal: signal ?? null,
       });
+      if (response.ok && method !== "GET") reportChange();
+      return response;
     } catch (cause) {
       const [text, failure] = signal?.aborted
-        ? [texts.aborted ?? texts.unreachable, "REQUEST_ABORTED"]
-        : [texts.unreachable, "NETWORK_ERROR"];
+        ? [texts.aborted ?? NO_ANSWER, "REQUEST_ABORTED"]
+        : [NO_ANSWER, "NETWORK_ERROR"];
       throw createError(text, { code: `${code}_${failure}`, details: describeCause(cause), cause });
     }
   }

@@ -14,7 +14,6 @@ const AI_BRIDGE_API: RouteFamily = {
   code: "AI_BRIDGE_API",
   name: "AI Bridge API",
   texts: {
-    unreachable: "Не удалось подключиться к локальному AI Bridge API.",
     aborted: "Локальный запрос AI Bridge отменён.",
     unexpected: "Локальный AI Bridge API вернул ответ в неожиданном формате.",
     unreadable: "Локальный AI Bridge API вернул повреждённый JSON.",

@@ -68,7 +68,6 @@ const DASHBOARD_API: RouteFamily = {
   code: "DASHBOARD_API",
   name: "Локальный API",
   texts: {
-    unreachable: "Не удалось подключиться к локальному API.",
     unexpected: "Локальный API вернул ответ в неожиданном формате.",
     unreadable: "Не удалось прочитать ответ локального API.",
   },
@@ -80,8 +79,7 @@ export async function requestDashboardJson<Body>(
   options: RequestOptions = {},
   fallbackMessage = "",
 ): Promise<DashboardAnswer<Body>> {
-  const texts = { ...DASHBOARD_API.texts, ...(fallbackMessage && { unreachable: fallbackMessage }) };
-  const response = await page.client.exchange({ ...DASHBOARD_API, texts }, path, options);
+  const response = await page.client.exchange(DASHBOARD_API, path, options);
   if (!response.ok) return page.client.refuse(await createDashboardApiError(response, fallbackMessage));
   return { body: (await readJson(DASHBOARD_API, response)) as Body, etag: response.headers.get("ETag") };
 }

@@ -6,8 +6,7 @@ export type GetHealth = () => Promise<HealthReport>;
 
 /** Asks what the server says of itself. The runtime follows the answer, so a failure is not reported to it. */
 export function createHealthRequest(client: Client, family: RouteFamily): GetHealth {
-  const unreachable = "Не удалось получить актуальное состояние запуска.";
-  const route = { ...family, code: "HEALTH_API", texts: { ...family.texts, unreachable } };
+  const route = { ...family, code: "HEALTH_API" };
   return async () => {
     const response = await client.exchange(route, "/api/health");
     const health = await readJson(family, response);

@@ -13,7 +13,6 @@ export const TASK_API: RouteFamily = {
   code: "TASK_API",
   name: "Task API",
   texts: {
-    unreachable: "Не удалось подключиться к локальному Task API.",
     unexpected: "Task API вернул ответ в неожиданном формате.",
     unreadable: "Не удалось прочитать ответ Task API.",
   },
@@ -67,8 +66,7 @@ export function createTasksApi(client: Client) {
 
     /** Lets the user pick a path in the system's own window; empty when nothing was picked. */
     async selectLocalPath(type: "file" | "folder"): Promise<{ path: string }> {
-      const texts = { ...TASK_API.texts, unreachable: "Не удалось открыть системное окно Windows." };
-      const picker = { ...TASK_API, code: "TASK_ATTACHMENT_PICKER", texts };
+      const picker = { ...TASK_API, code: "TASK_ATTACHMENT_PICKER" };
       const response = await client.exchange(picker, "/api/dialog/select", { method: "POST", body: { type } });
       const read = await readJson(TASK_API, response);
       const answer = isPlainObject(read) ? read : {};

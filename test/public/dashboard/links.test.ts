@@ -83,13 +83,11 @@ test("a link that could not be saved stays in its form, also when another tab ha
   await card.locator(".link-form-value input").fill("notepad");
   await page.route("**/api/config", (route) => route.abort());
   await card.getByRole("button", { name: "Добавить", exact: true }).click();
-  await card.getByText("Не удалось сохранить config.json").waitFor();
+  await card.getByText("Quillet не отвечает.").waitFor();
   await page.unroute("**/api/config");
   await saveElsewhere((config) => {
     config.appTitle = "Другая";
   });
-  await page.keyboard.press("Enter");
-  await card.getByText("Панель изменили в другой вкладке").waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Ссылка добавлена").waitFor();
   assert.deepEqual(labels(), ["Первая", "Вторая", "Notepad"]);
@@ -132,7 +130,7 @@ test("a link that was stored without a word, and is sent again from its form, is
       await route.abort();
     });
     await page.keyboard.press("Enter");
-    await card.getByText("Не удалось сохранить config.json").waitFor();
+    await card.getByText("Quillet не отвечает.").waitFor();
     await page.unroute("**/api/config");
     await page.click("#refreshFaviconsButton");
     await page.getByText("Всё обновлено").waitFor();

@@ -323,7 +323,8 @@ test("text from elsewhere keeps only the formatting that a note knows", async (c
 });
 
 test("a note is refused when a part would be lost, and finds its card wherever that stands by then", async (context) => {
-  const blocks = Array.from({ length: 100 }, (_, index) => paragraph({ text: String(index) }));
+  const items = Array.from({ length: 100 }, (_, index) => [{ text: String(index), ...plain }]);
+  const blocks = [paragraph({ text: "План", ...plain }), { type: "ordered-list", items }];
   const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, {
     workspaces: [{ title: "Работа", blocks: [{ title: "Первая", note: { version: 1, blocks } }, { title: "Вторая" }] }],
   });
@@ -333,23 +334,22 @@ test("a note is refused when a part would be lost, and finds its card wherever t
   await page.keyboard.press("Enter");
   await page.keyboard.type("x");
   await save.click();
-  await page.getByText("В заметке больше 100 абзацев и списков.").waitFor();
-  await page.keyboard.press("Backspace");
-  await page.keyboard.press("Backspace");
+  await page.getByText("В списке больше 100 пунктов.").waitFor();
+  for (let i = 0; i < 3; i++) await page.keyboard.press("Backspace");
   await page.keyboard.type("!");
 
   // What another window has saved is shown before it is replaced.
   await saveElsewhere(({ workspaces }) => workspaces[0]?.blocks.reverse().at(-1)?.note?.blocks.splice(1));
   await save.click();
   const question = page.getByRole("alertdialog", { name: "Заметку изменили в другом окне" });
-  await question.getByText("0", { exact: true }).waitFor();
+  await question.getByText("План", { exact: true }).waitFor();
   await question.getByRole("button", { name: "Заменить моим текстом" }).click();
   await page.locator(".dialog").first().waitFor({ state: "detached" });
   const notes = readConfig().workspaces[0]?.blocks.map(({ title, note }) => [title, note?.blocks.at(-1)]);
   assert.deepEqual(notes, [
     ["Карточка 3", undefined],
     ["Вторая", undefined],
-    ["Первая", paragraph({ text: "99!", ...plain })],
+    ["Первая", { type: "ordered-list", items: [...items.slice(0, -1), [{ text: "99!", ...plain }]] }],
   ]);
   assert.match(errors.splice(0).join(), /409/);
 });
@@ -369,7 +369,7 @@ test("a changed note is given up on purpose only", async (context) => {
   await page.getByRole("button", { name: "Сохранить заметку" }).click();
   await page.keyboard.press("Escape");
   fail();
-  await page.getByText("Не удалось сохранить config.json").waitFor();
+  await page.getByText("Quillet не отвечает.").waitFor();
   await page.locator(".note-editor:focus").getByText("важно").waitFor();
   assert.equal(await question.count(), 0);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);

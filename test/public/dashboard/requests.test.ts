@@ -60,7 +60,7 @@ for (const { what, status, type, body, error } of failures) {
 test("a server that is gone is told apart from one that refuses", async (context) => {
   const url = await answerWith(context, 200, json, "{}");
   assert.deepEqual(await requestDashboardJson(url), { body: {}, etag: null });
-  const error = { code: "DASHBOARD_API_NETWORK_ERROR", status: 0, message: "Не удалось" };
+  const error = { code: "DASHBOARD_API_NETWORK_ERROR", status: 0, message: /Quillet не отвечает/ };
   await assert.rejects(requestDashboardJson("http://127.0.0.1:1/", {}, "Не удалось"), error);
 });
 

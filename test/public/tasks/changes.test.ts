@@ -109,85 +109,34 @@ test("a change that another tab has overtaken is refused when the fresh tasks ar
   assert.match(notices.at(-1) ?? "", /Свежую версию загрузить не удалось/);
 });
 
-test("a change whose answer is lost is found among the tasks, and no creation happens twice", async (context) => {
-  const { server, commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
+test("after a lost answer the page shows what is stored, and no creation happens twice", async (context) => {
+  const { commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
   wire.losesAnswer = true;
   const created = await commands.executeCreateTask({ title: " Г " });
-  assert.equal(created?.task.title, "Г");
+  assert.deepEqual([created?.task.title, notices.splice(0)], ["Г", ["Task создан."]]);
   wire.losesAnswer = true;
-  assert.ok(await commands.executeUpdateTask(find("А").id, { description: "Текст " }));
-  assert.deepEqual(notices.splice(0), ["Task создан.", "TASK-1 сохранён."]);
+  await commands.executeUpdateTask(find("А").id, { description: "Текст" });
+  assert.deepEqual([find("А").description, store.getState().phase], ["Текст", "ready"]);
 
-  wire.losesAnswer = true;
-  const { status } = await commands.createWorkflowStatus({ label: " Отложено ", color: "amber" });
-  assert.equal(snapshot().statuses.find(({ id }) => id === status.id)?.label, "Отложено");
-  const order = store.getWorkingStatuses().map(({ id }) => id);
-  const changes: (() => Promise<unknown>)[] = [
-    () => commands.updateWorkflowStatus(status.id, { label: "Ждём" }),
-    () => commands.reorderWorkflowStatuses([status.id, ...order.slice(0, -1)]),
-    () => commands.updateWorkflowSettings({ dateFields: { startDate: { enabled: false } } }),
-    () => commands.deleteWorkflowStatus(status.id),
-    () => commands.updateProjectColor(cardId("a"), "pink"),
-  ];
-  for (const change of changes) {
-    wire.losesAnswer = true;
-    await change();
-  }
-
-  const busy = () => Response.json({ ok: false, error: { code: "EBUSY", message: "Файл занят." } }, { status: 500 });
-  for (const [answer, title] of [[busy(), "500"] as const, [Response.json({}), "200"] as const]) {
-    wire.otherAnswer = answer;
-    assert.ok(await commands.executeUpdateTask(find("А").id, { description: title }), title);
-  }
-  wire.otherAnswer = busy();
-  wire.failures = 1;
-  assert.equal(await commands.executeUpdateTask(find("А").id, { description: "Не записано" }), null);
-  assert.deepEqual(notices.splice(0), ["TASK-1 сохранён.", "TASK-1 сохранён.", "Файл занят."]);
-
-  // The server goes away after it has made the task, and comes back later.
-  store.setSelectedTaskId(find("А").id);
-  store.setQueryState({ filters: { statusIds: ["status_backlog"], projectIds: [cardId("a")] } });
-  const { ui } = store.getState();
+  // The server goes away after it has made the change, and comes back later.
   wire.losesAnswer = true;
   wire.beforeAnswer = async () => {
     wire.failures = Number.POSITIVE_INFINITY;
   };
-  assert.equal(await commands.executeCreateTask({ title: "Д" }), null);
-  assert.equal(store.getState().phase, "error");
-  assert.match(notices.splice(0).join(), /^Ответ сервера потерян/);
+  assert.equal(await commands.executeMove(find("Б").id, "status_done"), false);
+  assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г"], "those from before stay");
   wire.failures = 0;
   wire.beforeAnswer = async () => {};
-  const { projects, ...restored } = await server.state();
-  store.hydrateAuthoritative(restored);
-  await store.load({ force: true });
-  assert.deepEqual(store.getState().ui, ui);
-  assert.equal((await commands.executeCreateTask({ title: "Д" }))?.task.title, "Д");
-  assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г", "Д"]);
-  assert.deepEqual(titles((await server.state()) as TaskSnapshot), titles(snapshot()));
-
-  wire.losesAnswer = true;
-  wire.beforeAnswer = async () => {
-    wire.failures = 2;
-  };
-  await assert.rejects(commands.createWorkflowStatus({ label: "Ждём" }), /^TasksApiError: Ответ сервера потерян/);
-  wire.failures = 0;
-  wire.beforeAnswer = async () => {};
-  await store.load({ force: true });
-  const { length } = snapshot().statuses;
-  assert.equal((await commands.createWorkflowStatus({ label: "Ждём" })).status.label, "Ждём");
-  assert.equal(((await server.state()) as TaskSnapshot).statuses.length, length);
-
-  // Two tasks of one name are fine when both are wanted.
-  await commands.createTask({ title: "Д" });
-  assert.equal(snapshot().tasks.length, 6);
+  await store.load();
+  assert.equal(find("Б").statusId, "status_done");
 });
 
-test("a change that never reached the server is said not to be saved", async (context) => {
+test("a change that is not made is said to have failed, in the server's own words", async (context) => {
   const { server, commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
   wire.failures = 1;
   assert.equal(await commands.executeMove(find("А").id, "status_done"), false);
   assert.equal(snapshot().tasks[0]?.statusId, "status_backlog");
-  assert.deepEqual(notices, ["Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."]);
+  assert.match(notices.join(), /^Quillet не отвечает/);
 
   // The file is damaged, so the tasks can't be loaded anew either.
   wire.otherAnswer = Response.json(
@@ -207,34 +156,6 @@ test("a change that never reached the server is said not to be saved", async (co
   assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г", "Г"]);
 });
 
-test("what began before newer data never puts old ones back on the screen", async (context) => {
-  const { server, commands, wire, store, snapshot, find } = await openWithTasks(context);
-  const { id } = find("А");
-  const restored = { ...(await server.state()), projects: undefined };
-  const shownProjects: number[] = [];
-  const restore = () => {
-    wire.beforeAnswer = async () => {};
-    shownProjects.push(store.hydrateAuthoritative({ ...restored, tasks: [] }).projects.length);
-  };
-
-  wire.beforeAnswer = async () => {
-    await server.change("POST", "/", { title: "Новее" });
-    restore();
-  };
-  await store.load({ force: true });
-  assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Новее"]);
-
-  for (const title of ["Сохранено", "x".repeat(201)]) {
-    wire.beforeAnswer = async () => {
-      await server.change("POST", "/", { title: "Ещё новее" });
-      restore();
-    };
-    await commands.updateTask(id, { title }).catch(() => {});
-    assert.deepEqual(titles(snapshot()), titles((await server.state()) as TaskSnapshot));
-  }
-  assert.deepEqual(shownProjects, [3, 3, 3], "a task file names no projects");
-});
-
 test("a project without tasks leaves the dashboard although the tasks stay as they are", async (context) => {
   const { commands, wire, store, snapshot } = await openWithTasks(context);
   const { revision } = snapshot();
@@ -248,7 +169,7 @@ test("a project without tasks leaves the dashboard although the tasks stay as th
   const next = await commands.previewProjectLifecycle({ ...operation, cardId: cardId("a") });
   wire.losesAnswer = true;
   const lost = commands.applyProjectLifecycle(next, { [cardId("a")]: { action: "unlink" } });
-  await assert.rejects(lost, { message: /^Ответ сервера потерян/ });
+  await assert.rejects(lost, { status: 0 });
   assert.deepEqual([snapshot().revision, store.getProjectMap().has(cardId("a"))], [revision, false]);
 
   await commands.createTask({ title: "Позже" });

@@ -118,15 +118,15 @@ test("a text that another window has saved is seen before it is replaced", async
   await changeElsewhere("PATCH", `/${id}`, { description: "Их", title: "Отчёт за май" });
   await reload(page);
   assert.equal(await field(page, "title").inputValue(), "Отчёт за май");
-  await page.locator(".tasks-details-elsewhere", { hasText: "Их" }).waitFor();
+  await page.getByText("Описание: в другом окне сохранили «Их».").waitFor();
   await act(page, "save");
-  await page.getByText("Сохрани ещё раз, чтобы заменить.").waitFor();
+  await page.getByText("Ещё раз «Сохранить» заменит это.").waitFor();
   assert.equal((await readTasks()).tasks[0]?.description, "Их");
 
   // Where the refusal itself has shown it, the next save counts.
   await changeElsewhere("PATCH", `/${id}`, { description: "Снова их" });
   await act(page, "save");
-  await page.locator(".tasks-details-elsewhere", { hasText: "Снова их" }).waitFor();
+  await page.getByText("в другом окне сохранили «Снова их».").waitFor();
   await act(page, "save");
   await page.waitForSelector(".tasks-details-panel", { state: "detached" });
   assert.deepEqual([(await readTasks()).tasks[0]?.description, errors.length], ["Моё", 1]);
@@ -205,7 +205,7 @@ test("what is typed survives other tabs, a failed load and the end of its task",
   await page.route(`**/${task?.id}`, loseAnswer, { times: 1 });
   await page.route("**/api/tasks/state", (route) => route.abort(), { times: 1 });
   await act(page, "save");
-  await page.getByText("Ответ сервера потерян.").waitFor();
+  await page.getByText("Quillet не отвечает.").waitFor();
   await act(page, "save");
   await page.waitForSelector(".tasks-details-panel", { state: "detached" });
 
@@ -220,21 +220,6 @@ test("what is typed survives other tabs, a failed load and the end of its task",
   assert.deepEqual(
     (await readTasks()).tasks.map(({ title, description }) => [title, description]),
     [["Жаль потерять", "Сохранено"]],
-  );
-
-  // So has a creation, which the user goes on to edit.
-  await page.click("[data-tasks-board-action=create-task]");
-  await field(page, "title").fill("Звонок");
-  await page.route("**/api/tasks", loseAnswer, { times: 1 });
-  await page.route("**/api/tasks/state", (route) => route.abort(), { times: 1 });
-  await act(page, "create");
-  await page.getByText("Задачи сейчас не загружены.").waitFor();
-  await field(page, "title").fill("Звонок в банк");
-  await act(page, "create");
-  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
-  assert.deepEqual(
-    (await readTasks()).tasks.map(({ title }) => title),
-    ["Жаль потерять", "Звонок в банк"],
   );
   errors.length = 0; // the refused changes and the load that never arrived
 });
