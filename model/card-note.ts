@@ -7,7 +7,7 @@ export const NOTE_VERSION = 1;
 /** Of the whole note, line breaks within a paragraph included. */
 export const MAX_NOTE_CHARS = 20000;
 /** Blocks of a note, and items of one list. */
-const MAX_NOTE_BLOCKS = 100;
+export const MAX_NOTE_BLOCKS = 100;
 /** Of one paragraph or list item. */
 const MAX_NOTE_RUNS = 500;
 export const NOTE_SIZES: readonly NoteTextSize[] = Object.freeze(["small", "normal", "large"] as const);

@@ -1,6 +1,6 @@
 /** A card's note as elements that can be edited, and back. */
 
-import { normalizeCardNote } from "../../../model/card-note.ts";
+import { MAX_NOTE_BLOCKS, normalizeCardNote } from "../../../model/card-note.ts";
 import type { CardNote, NoteBlock, NoteRun } from "../../../model/dashboard.ts";
 import { element } from "../../ui/element.ts";
 
@@ -33,7 +33,23 @@ export function readCardNote(editor: HTMLElement): CardNote {
 
 /** The note as it stands, before any limit cuts it. */
 export function readWholeNote(editor: HTMLElement): CardNote {
-  return { version: 1, blocks: [...editor.childNodes].map(readBlock) };
+  const blocks = [...editor.childNodes].map(readBlock);
+  return { version: 1, blocks: blocks.length > MAX_NOTE_BLOCKS ? joinParagraphs(blocks) : blocks };
+}
+
+/** Neighbouring paragraphs as one with line breaks, which looks the same and takes the room of one. */
+function joinParagraphs(blocks: NoteBlock[]): NoteBlock[] {
+  const joined: NoteBlock[] = [];
+  for (const block of blocks) {
+    const last = joined.at(-1);
+    if (last?.type === "paragraph" && block.type === "paragraph") {
+      if (last.runs.at(-1)?.text === "\n") last.runs.pop(); // only keeps the line open
+      last.runs.push({ text: "\n", ...PLAIN }, ...block.runs);
+    } else {
+      joined.push(block);
+    }
+  }
+  return joined;
 }
 
 function readBlock(node: Node): NoteBlock {
