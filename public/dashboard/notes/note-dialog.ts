@@ -53,7 +53,9 @@ export function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
   for (const button of [closeButton, cancelButton]) {
     button.addEventListener("click", ({ detail, timeStamp }) => {
       const isByPointer = detail > 0;
-      if (isByPointer || timeStamp - lastTyped >= TYPING_PAUSE) close();
+      const isMeant = isByPointer || timeStamp - lastTyped >= TYPING_PAUSE;
+      // What can't be saved just now was hardly given up.
+      if (isMeant && page.capabilities.allows("normalMutations")) close();
       else void requestClose();
     });
   }
