@@ -36,7 +36,7 @@ export function readTypedAddress(value: unknown): URL | null {
   const text = stripOuterQuotes(value).trim();
   const url = getWebAddress(text);
   if (!url || /^https?:\/\//i.test(text)) return url;
-  const isSite = /[^.]\.[^.]|^localhost$|^\[/.test(url.hostname);
+  const isSite = /[^.]\.[^.]|^localhost$|^\[/.test(url.hostname) || /^[a-z\d-]{2,}(:\d+|\/)/i.test(text);
   return isSite && url.username === "" && !/^\/|\\/.test(text) ? url : null;
 }
 
