@@ -28,6 +28,9 @@ let pressed: HTMLElement | null = null;
 /** The very part of it that lay under the pointer, such as its icon. */
 let pressedPart: Node | null = null;
 let isAstray = false;
+let lastPress = 0;
+/** Browsers count clicks up to half a second apart, which is how fast one ticks off a list. */
+const DOUBLE_CLICK_MS = 300;
 
 /**
  * Whoever clicks twice means the thing that was there at first. Something else may stand in its place by now: a form, a
@@ -38,7 +41,9 @@ window.addEventListener(
   (event) => {
     const part = event.target instanceof Element ? event.target : null;
     const control = part?.closest<HTMLElement>(CONTROLS) ?? null;
-    isAstray = event.detail > 1 && pressed !== null && control !== pressed;
+    const isDouble = event.detail > 1 && event.timeStamp - lastPress < DOUBLE_CLICK_MS;
+    isAstray = isDouble && pressed !== null && control !== pressed;
+    lastPress = event.timeStamp;
     if (isAstray) {
       drop(event);
     } else {

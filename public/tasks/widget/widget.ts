@@ -84,10 +84,9 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     "complete-task": (_, taskId) => completeTask(taskId),
   };
 
-  function onClick({ target, detail }: MouseEvent): void {
+  function onClick({ target }: MouseEvent): void {
     const button = (target as Element).closest<HTMLElement>("[data-tasks-action]");
     const row = (target as Element).closest<HTMLElement>(ROW);
-    if (row && detail > 1) return; // a double click does it once
     if (button) void actions[button.dataset.tasksAction ?? ""]?.(button, button.dataset.taskId ?? "");
     else if (row && !isWaiting) void openTask(row.dataset.taskId ?? "", row);
   }
