@@ -1,3 +1,4 @@
+import { isSameJson } from "../../../model/json.ts";
 import type {
   AffectedTaskEntry,
   LifecycleApplyResult,
@@ -7,6 +8,7 @@ import type {
 } from "../../../model/tasks/api.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
 import { closeQuestion } from "../../ui/question.ts";
+import { TasksApiError } from "../api-error.ts";
 import type { TaskCommands } from "../commands.ts";
 import { askAboutTasks, findAffectedTasks, type LifecycleDialogTexts } from "./decision-dialog.ts";
 
@@ -23,11 +25,21 @@ export function createProjectLifecycle(
     /** Nothing is stored before the decision. Fails with the error of the step that went wrong. */
     async run(operation: LifecycleOperation, texts: LifecycleDialogTexts = {}): Promise<LifecycleOutcome> {
       const preview = await commands.previewProjectLifecycle(operation);
-      const hasDecisions = preview.projectChanges.disappearing.length > 0;
-      const resolutions = hasDecisions ? await askAboutTasks(preview, texts) : await askPlainly(texts);
+      const resolutions = await decide(preview, texts);
       if (!resolutions) return { status: "cancelled", preview, result: null };
-      const result = await commands.applyProjectLifecycle(preview, resolutions);
-      return { status: "applied", preview, result };
+      try {
+        const result = await commands.applyProjectLifecycle(preview, resolutions);
+        return { status: "applied", preview, result };
+      } catch (error) {
+        if (!isOutdated(error)) throw error;
+      }
+      // Another window has saved something meanwhile. Only what concerns the decision asks for a new one.
+      const newer = await commands.previewProjectLifecycle(operation);
+      const isSame = isSameJson(listConcerned(newer), listConcerned(preview));
+      const decided = isSame ? resolutions : await decide(newer, { ...texts, text: CHANGED });
+      if (!decided) return { status: "cancelled", preview: newer, result: null };
+      const result = await commands.applyProjectLifecycle(newer, decided);
+      return { status: "applied", preview: newer, result };
     },
 
     /** Answers the open dialog in the user's place. */
@@ -39,6 +51,20 @@ export function createProjectLifecycle(
     getAffectedTasks: (preview: LifecyclePreview, projectId: string): AffectedTaskEntry[] =>
       findAffectedTasks(preview, projectId),
   });
+}
+
+const CHANGED = "Пока вы решали, связанные задачи изменились в другом окне. Загружена новая версия: решите ещё раз.";
+
+function isOutdated(error: unknown): boolean {
+  return error instanceof TasksApiError && (error.isRevisionConflict || error.isConfigConflict || error.isPreviewStale);
+}
+
+function listConcerned({ projectChanges, affectedTasks, replacementProjects }: LifecyclePreview) {
+  return [projectChanges, affectedTasks, replacementProjects];
+}
+
+function decide(preview: LifecyclePreview, texts: LifecycleDialogTexts): Promise<ProjectResolutions | null> {
+  return preview.projectChanges.disappearing.length > 0 ? askAboutTasks(preview, texts) : askPlainly(texts);
 }
 
 async function askPlainly(texts: LifecycleDialogTexts): Promise<ProjectResolutions | null> {
