@@ -22,10 +22,6 @@ export function createProjectChanges(api: TasksApi, store: TaskStore) {
         },
         request: (revision) => api.updateProjectAppearance(projectId, { color }, revision),
         reconcile: (draft, { project }) => replaceProject(draft, project),
-        findStored({ revision, projects }, before) {
-          const project = revision === before.revision ? null : projects.find(({ id }) => id === projectId);
-          return project?.color === color ? { revision: Number(revision), project } : null;
-        },
       }),
 
     /** The server looks at what is stored. Should that be newer than the tasks here, they catch up before it matters. */

@@ -6,7 +6,6 @@ import type { TaskRecord } from "../../model/tasks/state.ts";
 import { refusal } from "./api-error.ts";
 import type { TasksApi } from "./requests.ts";
 import type { MutationCommand } from "./store/changes.ts";
-import { createCreationMemory, findChangedTask, holdsSent, type TaskTest } from "./store/lost-answers.ts";
 import {
   applyOptimisticTaskPatch,
   updateOptimisticMove,
@@ -28,43 +27,33 @@ export interface SkippedMove {
 }
 
 export function createTaskChanges(api: TasksApi, store: TaskStore) {
-  const creations = createCreationMemory<TaskRecord, Api.TaskChanged>({
-    list: ({ tasks }) => tasks,
-    read: ({ task }) => task,
-    answer: (task, { revision }) => ({ revision: Number(revision), task }),
-  });
   const current = () => store.getState().snapshot;
 
   function changeTask(
     action: string,
     taskId: string,
-    {
-      isAsWanted,
-      ...change
-    }: Pick<MutationCommand<Api.TaskChanged>, "optimistic" | "request"> & { isAsWanted: TaskTest },
+    change: Pick<MutationCommand<Api.TaskChanged>, "optimistic" | "request">,
   ): Promise<Api.TaskChanged> {
-    const findStored = findChangedTask(taskId, isAsWanted);
-    return store.mutate({ action, taskId, ...change, reconcile: reconcileTask, findStored });
+    return store.mutate({ action, taskId, ...change, reconcile: reconcileTask });
   }
 
   return {
     createTask: (payload: Api.CreateTaskPayload): Promise<Api.TaskChanged> =>
       store.mutate({
         action: "create",
-        request: (revision) => creations.create(payload, current(), () => api.createTask(payload, revision)),
+        request: (revision) => api.createTask(payload, revision),
         reconcile: reconcileTask,
-        mayKeepRevision: true,
-        findStored: (loaded, before) => creations.findLost(payload, loaded, before),
+        findStored({ revision, tasks }, before) {
+          const isNew = ({ id, title }: TaskRecord) => title === payload.title.trim() && !store.getTask(id, before);
+          const task = tasks.find(isNew);
+          return task ? { revision: Number(revision), task } : null;
+        },
       }),
-
-    /** The task of a creation that looked lost, if it has come up since. */
-    findLateTask: (payload: Api.CreateTaskPayload) => creations.findCreated(payload, current())?.task ?? null,
 
     updateTask: (taskId: string, patch: Api.UpdateTaskPayload) =>
       changeTask("update", taskId, {
         optimistic: (draft) => applyOptimisticTaskPatch(draft, taskId, patch),
         request: (revision) => api.updateTask(taskId, patch, revision),
-        isAsWanted: (task) => holdsSent(task, patch),
       }),
 
     async moveTask(
@@ -80,7 +69,6 @@ export function createTaskChanges(api: TasksApi, store: TaskStore) {
       return changeTask("move", taskId, {
         optimistic: (draft) => updateOptimisticMove(draft, taskId, targetStatusId, placement),
         request: (revision) => api.moveTask(taskId, move, revision),
-        isAsWanted: (task) => task.statusId === targetStatusId,
       });
     },
 
@@ -88,14 +76,12 @@ export function createTaskChanges(api: TasksApi, store: TaskStore) {
       changeTask("trash", taskId, {
         optimistic: (draft) => updateOptimisticTrash(draft, taskId),
         request: (revision) => api.trashTask(taskId, revision),
-        isAsWanted: (task, loaded) => task.statusId === store.getTrashStatus(loaded)?.id,
       }),
 
     restoreTask: (taskId: string) =>
       changeTask("restore", taskId, {
         optimistic: (draft) => updateOptimisticRestore(draft, taskId),
         request: (revision) => api.restoreTask(taskId, revision),
-        isAsWanted: (task, loaded) => task.statusId !== store.getTrashStatus(loaded)?.id,
       }),
 
     deleteTask: (taskId: string): Promise<Api.TaskDeleted> =>
@@ -105,8 +91,6 @@ export function createTaskChanges(api: TasksApi, store: TaskStore) {
         optimistic: (draft) => deleteTaskFromSnapshot(draft, taskId),
         request: (revision) => api.deleteTask(taskId, revision),
         reconcile: (draft, { deletedTaskId }) => deleteTaskFromSnapshot(draft, deletedTaskId || taskId),
-        findStored: (loaded) =>
-          store.getTask(taskId, loaded) ? null : { revision: Number(loaded.revision), deletedTaskId: taskId },
       }),
   };
 }

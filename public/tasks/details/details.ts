@@ -13,7 +13,6 @@ import { hasDraftChanges, hasExplicitChanges } from "./fields.ts";
 import { findStatusForNewTask, followStore, turnIntoNewTask } from "./follow-store.ts";
 import { createPanel } from "./panel.ts";
 import { listenToPanel } from "./panel-events.ts";
-import { listParts } from "./saved-elsewhere.ts";
 import { createSaving, type DetailsCommands } from "./saving.ts";
 import type { PanelOwner, Session } from "./session.ts";
 import type { DetailsView } from "./view.ts";
@@ -66,8 +65,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       root.append(panel.element);
     }
     const besideOpener = [opener?.nextElementSibling, opener?.previousElementSibling];
-    const news = { message: "", blockingDates: [], seen: listParts(baseline), toldElsewhere: [] };
-    session = { task, draft, baseline, ...news, panel, sent: null, lateTask: null, opener, besideOpener };
+    const news = { message: "", elsewhere: "", blockingDates: [] };
+    session = { task, draft, baseline, ...news, panel, opener, besideOpener };
     draw();
     panel.focusField("title");
     return session;

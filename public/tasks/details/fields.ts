@@ -101,8 +101,7 @@ function followDates(
 
 function followProjects(mine: string[], before: string[], theirs: string[]): string[] {
   const kept = theirs.filter((id) => mine.includes(id) || !before.includes(id));
-  const added = mine.filter((id) => !before.includes(id) && !theirs.includes(id));
-  return [...kept, ...added];
+  return [...kept, ...mine.filter((id) => !before.includes(id) && !theirs.includes(id))];
 }
 
 function followAttachments(
@@ -110,25 +109,10 @@ function followAttachments(
   before: AttachmentDraft[],
   theirs: AttachmentDraft[],
 ): AttachmentDraft[] {
-  const find = (list: AttachmentDraft[], id: string | undefined) => list.find((entry) => id && entry.id === id);
-  const isTouched = (entry: AttachmentDraft) => {
-    const old = find(before, entry.id);
-    return !old || !isSameJson(serializeAttachment(entry), serializeAttachment(old));
-  };
-  const kept = theirs.flatMap((entry) => {
-    const own = find(mine, entry.id);
-    if (!own) return find(before, entry.id) ? [] : [entry]; // removed here, or added there
-    return [isTouched(own) ? own : entry];
-  });
-  /** Added here, and stored by a save whose answer was lost. */
-  const hasArrived = ({ id, ...entry }: AttachmentDraft) =>
-    id === undefined &&
-    theirs.some(
-      ({ id, ...their }) => !find(before, id) && isSameJson(serializeAttachment(entry), serializeAttachment(their)),
-    );
-  // One that was changed here and removed there goes on as a new one: the server no longer knows it.
-  const added = mine
-    .filter((entry) => !find(theirs, entry.id) && isTouched(entry) && !hasArrived(entry))
-    .map(({ id: _, ...entry }) => entry);
-  return [...kept, ...added];
+  const isIn = (list: AttachmentDraft[], { id }: AttachmentDraft) => list.some((entry) => entry.id === id);
+  const edited = mine.filter((entry) => !before.some((old) => isSameJson(old, entry)));
+  const kept = theirs.filter((entry) => isIn(mine, entry) || !isIn(before, entry));
+  // One that was edited here and removed there goes on as a new one: the server no longer knows it.
+  const added = edited.filter((entry) => !isIn(theirs, entry)).map(({ id: _, ...entry }) => entry);
+  return [...kept.map((entry) => edited.find(({ id }) => id === entry.id) ?? entry), ...added];
 }

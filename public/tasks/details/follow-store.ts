@@ -1,10 +1,13 @@
 /** How an open panel keeps up with tasks that change elsewhere. Nothing that the user typed is lost to them. */
 
+import { DATE_FIELDS } from "../../../model/tasks/state.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
+import { DATES } from "./choices.ts";
 import { createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
 import { followTask, hasDraftChanges } from "./fields.ts";
-import { followSeen } from "./saved-elsewhere.ts";
+import { formatDateOnly } from "./task-facts.ts";
+import { listTexts } from "./text-fields.ts";
 import type { Editing } from "./view.ts";
 
 /**
@@ -25,7 +28,8 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
     if (!task) return "lost";
     if (task !== editing.task) {
       const now = createDraft(task);
-      editing.seen = followSeen(editing, now);
+      editing.elsewhere = describeReplaced(editing.draft, editing.baseline, now) || editing.elsewhere;
+      editing.message = editing.elsewhere;
       editing.draft = followTask(editing.draft, editing.baseline, now);
       editing.baseline = now;
       editing.task = task;
@@ -38,6 +42,17 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
   const linkable = new Set([...snapshot.projects.map(({ id }) => id), ...editing.baseline.projectIds]);
   editing.draft.projectIds = editing.draft.projectIds.filter((id) => linkable.has(id));
   return "followed";
+}
+
+/** What a save would replace although another window has saved it since the editing began. */
+function describeReplaced(...drafts: [mine: TaskDraft, before: TaskDraft, now: TaskDraft]): string {
+  const [mine = [], before = [], now = []] = drafts.map((draft) => [
+    ...listTexts(draft),
+    ...DATE_FIELDS.map((name) => ({ caption: DATES[name].label, text: formatDateOnly(draft.dates[name] ?? "") })),
+  ]);
+  const isReplaced = (at: number) => new Set([mine, before, now].map((entries) => entries[at]?.text.trim())).size === 3;
+  const replaced = now.filter((_, at) => isReplaced(at));
+  return replaced.map(({ caption, text }) => `${caption}: в другом окне сохранили «${text}».`).join("\n");
 }
 
 /** For a chosen one that can no longer be had. */

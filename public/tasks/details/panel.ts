@@ -10,7 +10,6 @@ import { createAction } from "./controls.ts";
 import { hasExplicitChanges } from "./fields.ts";
 import { createPlanning } from "./planning.ts";
 import { createProjectEditor } from "./projects.ts";
-import { createSavedElsewhere } from "./saved-elsewhere.ts";
 import { createStatusField } from "./status-field.ts";
 import { createTaskFacts } from "./task-facts.ts";
 import { createTextFields } from "./text-fields.ts";
@@ -33,15 +32,7 @@ export function createPanel(isNew: boolean) {
   close.dataset.taskDetailsAction = "close";
   const notice = element("p", { class: "tasks-details-notice", role: "status" });
   const status = createStatusField();
-  const elsewhere = createSavedElsewhere();
-  const sections = [
-    createTextFields(),
-    elsewhere, // below the texts: nothing moves away from under the caret
-    status,
-    createPlanning(isNew),
-    createProjectEditor(),
-    createAttachmentEditor(),
-  ];
+  const sections = [createTextFields(), status, createPlanning(isNew), createProjectEditor(), createAttachmentEditor()];
   const message = element("p", { class: "tasks-details-validation", role: "alert" });
   const facts = createTaskFacts();
   const save = createAction(isNew ? "create-open" : "save", isNew ? "Создать и открыть" : "Сохранить", {
@@ -97,7 +88,7 @@ export function createPanel(isNew: boolean) {
       if (focusedBefore) dialog.focus({ preventScroll: true });
     }
     controls.disabled = isLocked;
-    if (!isLocked && document.activeElement === dialog) focusedBefore?.focus({ preventScroll: true });
+    if (!isLocked && document.activeElement === dialog) focusedBefore?.focus();
   }
 
   function focusControl(selector: string): void {
@@ -121,7 +112,6 @@ export function createPanel(isNew: boolean) {
   function updateButtons(editing: Editing): void {
     shown = { ...shown, ...editing };
     status.update(shown);
-    elsewhere.update(shown);
     save.disabled = shown.task !== null && !hasExplicitChanges(shown) && !findUnfinishedDate();
     message.textContent = shown.message;
     message.hidden = shown.message === "";
@@ -144,7 +134,6 @@ export function createPanel(isNew: boolean) {
     },
 
     findUnfinishedDate,
-    showSavedElsewhere: () => elsewhere.element.scrollIntoView({ block: "center" }),
 
     focusField(field: string, draftKey?: string): void {
       const row = draftKey === undefined ? "" : `[data-attachment-key="${CSS.escape(draftKey)}"]`;

@@ -1,16 +1,13 @@
 import { isSameJson } from "../../../model/json.ts";
-import type { TaskChanged } from "../../../model/tasks/api.ts";
 import type { Priority, ProjectColor, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { getErrorMessage } from "../../ui/api-error.ts";
 import { notify } from "../../ui/notifications.ts";
-import type { CommandOptions } from "../command-runner.ts";
 import type { TaskCommands } from "../commands.ts";
 import { getEnabledDateFields } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
 import { createDraft } from "./draft.ts";
 import { createPatch, createPayload } from "./fields.ts";
-import { findSavedElsewhere, listParts } from "./saved-elsewhere.ts";
 import type { PanelOwner, Session } from "./session.ts";
 import { type DraftProblem, findProblem, findRefusedAttachment } from "./validate-draft.ts";
 
@@ -21,7 +18,6 @@ export type DetailsCommands = Pick<
   | "executeUpdateTask"
   | "executeMove"
   | "executeUpdateProjectColor"
-  | "findLateTask"
   | "executeSelectAttachmentPath"
   | "executeOpenAttachment"
 >;
@@ -36,7 +32,7 @@ interface SavingSurroundings {
 export function createSaving(owner: PanelOwner, { store, commands, openSaved }: SavingSurroundings) {
   /** What the whole panel is being sent for: it closes with the answer, and can't be touched until then. */
   let submitting: "creating" | "saving" | null = null;
-  let isMoving = false;
+  let moving: string | null = null;
 
   /** Sends the panel once the changes that are under way have ended: they may have touched the same task. */
   async function submit(session: Session, purpose: "creating" | "saving", send: () => Promise<void>): Promise<void> {
@@ -75,31 +71,6 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     if (problem) showProblem(session, problem);
   };
 
-  /** True when there is something from another window that the user has not been led to yet. */
-  function tellSavedElsewhere(session: Session): boolean {
-    const parts = findSavedElsewhere(session);
-    if (parts.length === 0 || isSameJson(parts, session.toldElsewhere)) return false;
-    session.toldElsewhere = parts;
-    owner.draw();
-    session.panel.showSavedElsewhere();
-    return true;
-  }
-
-  /** What was typed since a creation got lost goes to the task that it has made after all, and not to a second one. */
-  async function create(session: Session, options: CommandOptions): Promise<TaskChanged | null> {
-    const payload = createPayload(session.draft);
-    session.lateTask ??= session.sent && commands.findLateTask(session.sent);
-    const { lateTask } = session;
-    if (!lateTask) {
-      session.sent = payload;
-      return commands.executeCreateTask(payload, options);
-    }
-    const { statusId = lateTask.statusId, ...fields } = payload;
-    const isMoved = statusId !== lateTask.statusId;
-    if (isMoved && !(await commands.executeMove(lateTask.id, statusId, {}, { notifySuccess: false }))) return null;
-    return commands.executeUpdateTask(lateTask.id, fields, options);
-  }
-
   /** A task that nobody can see looks as if it had not been made. */
   function tellIfHidden({ id }: TaskRecord): void {
     const isInSight = store.getBoard().columns.some(({ tasks }) => tasks.some((task) => task.id === id));
@@ -107,9 +78,9 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
   }
 
   async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
-    if (tellSavedElsewhere(session)) {
-      const message = "То же самое изменили в другом окне. Сохрани ещё раз, чтобы заменить.";
-      notify(message, { tone: "warning", icon: "!", duration: 5000 });
+    if (session.elsewhere) {
+      showProblem(session, { message: `${session.elsewhere}\nЕщё раз «Сохранить» заменит это.` });
+      session.elsewhere = "";
       return;
     }
     const patch = createPatch(session);
@@ -132,12 +103,12 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     const onFailure = tellRefusal(session);
     const reply = await commands.executeUpdateTask(task.id, patch, { successMessage, onFailure });
     if (!reply) {
-      tellSavedElsewhere(session);
+      session.elsewhere = ""; // what has come with the refusal is in sight
       return false;
     }
     const baseline = createDraft(reply.task);
     const draft = { ...createDraft(reply.task), statusId: session.draft.statusId };
-    Object.assign(session, { draft, baseline, seen: listParts(baseline) });
+    Object.assign(session, { draft, baseline });
     return true;
   }
 
@@ -155,7 +126,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       await submit(session, "creating", async () => {
         const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
         const onFailure = tellRefusal(session);
-        const reply = await create(session, { successMessage, onFailure });
+        const reply = await commands.executeCreateTask(createPayload(session.draft), { successMessage, onFailure });
         if (!reply) return;
         if (openAfter) {
           openSaved(reply.task, session.opener);
@@ -179,11 +150,11 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     async moveTask(session: Session): Promise<void> {
       const { task } = session;
       const target = findChosenStatus(session);
-      if (!task || !target || isMoving) return;
-      isMoving = true;
+      if (!task || !target || moving === task.id) return;
+      moving = task.id;
       session.message = ""; // may say that it was not moved
       await whenLoaded(store.load, () => commands.executeMove(task.id, target.id));
-      isMoving = false;
+      if (moving === task.id) moving = null;
       // The button has nothing more to do. Who types elsewhere by now stays there.
       const { activeElement } = document;
       if (activeElement === document.body || activeElement?.matches(":disabled")) session.panel.focusField("statusId");

@@ -1,19 +1,10 @@
-import type { CreateTaskPayload } from "../../../model/tasks/api.ts";
-import type { TaskRecord } from "../../../model/tasks/state.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { DetailsPanel } from "./panel.ts";
-import type { findSavedElsewhere } from "./saved-elsewhere.ts";
 import type { Editing } from "./view.ts";
 
 /** One opening of the panel, until it is closed or shows another task. */
 export interface Session extends Editing {
   panel: DetailsPanel;
-  /** A new task as it was sent. Its answer may be lost although the task was made. */
-  sent: CreateTaskPayload | null;
-  /** What that has made, as it turned out later. */
-  lateTask: TaskRecord | null;
-  /** What of another window's changes the user has been led to. */
-  toldElsewhere: ReturnType<typeof findSavedElsewhere>;
   /** Has the focus again when the panel is closed. */
   opener: Element | null;
   /** Have it when the opener is gone by then, as a card that a filter no longer lets through. */

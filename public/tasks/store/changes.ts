@@ -73,12 +73,10 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     try {
       assertAllowed();
       const reply = await command.request(revision);
-      if (state.get().snapshot === shown) adopt(command, shown, reply, revision);
-      // Newer data came in meanwhile, and the answer knows nothing of them.
-      else await reload().catch(() => {});
+      adopt(command, shown, reply, revision);
       return reply;
     } catch (failure) {
-      return await settleFailure(command, before, shown, toTasksApiError(failure));
+      return await settleFailure(command, before, toTasksApiError(failure));
     }
   }
 
@@ -100,39 +98,21 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
   async function settleFailure<Reply extends { revision: number }>(
     command: MutationCommand<Reply>,
     before: TaskSnapshot,
-    shown: TaskSnapshot,
     error: TasksApiError,
   ): Promise<Reply> {
-    if (isOutcomeUnknown(error)) return findOutcome(command, before, error);
-    const isOutdated = state.get().snapshot !== shown;
-    if (!isOutdated && error.isStorageBlocked) {
+    if (error.isStorageBlocked) {
       state.publish({ phase: "blocked", snapshot: before, error, mutation: IDLE_MUTATION });
-    } else if (!isOutdated) {
+    } else {
       state.publishSnapshot(before);
     }
     runtime.handleApiError(error);
-    if (isOutdated || error.isRevisionConflict) await reload().catch(() => {});
+    if (error.isRevisionConflict || isOutcomeUnknown(error)) {
+      const loaded = await reload({ keepsTasks: !error.isRevisionConflict }).catch(() => null);
+      // After a conflict nothing was stored: a task of that title is another window's.
+      const reply = loaded && !error.isRevisionConflict && command.findStored?.(loaded, before);
+      if (reply) return reply;
+    }
     throw error;
-  }
-
-  /** The server may have made the change: its tasks tell, not those from before. */
-  async function findOutcome<Reply extends { revision: number }>(
-    { findStored, mayKeepRevision }: MutationCommand<Reply>,
-    before: TaskSnapshot,
-    error: TasksApiError,
-  ): Promise<Reply> {
-    const loaded = await reload().catch(() => null);
-    const reply = loaded && findStored?.(loaded, before);
-    if (reply) return reply;
-    // Tasks that a change may leave as they were say nothing of it, unless it can be found among them.
-    const isTold = findStored !== undefined || !mayKeepRevision;
-    const isLost = isTold && loaded?.revision === before.revision;
-    if (isLost && saysWhy(error)) throw error;
-    const { code, status, details } = error;
-    const message = isLost
-      ? "Сервер не подтвердил изменение, и оно не сохранилось. Повторите его."
-      : "Ответ сервера потерян. Проверьте, сохранилось ли изменение, прежде чем повторять его.";
-    throw new TasksApiError(message, { code, status, details, cause: error });
   }
 
   return {
@@ -148,7 +128,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     whenSettled: (): Promise<TaskSnapshot> => inTurn(load),
 
     /** Loads the state when the changes before it have ended; later ones wait for it. */
-    reloadAuthoritative: (): Promise<TaskSnapshot> => inTurn(reload),
+    reloadAuthoritative: (): Promise<TaskSnapshot> => inTurn(() => reload()),
   };
 }
 
@@ -166,9 +146,4 @@ const REFUSALS = [
  */
 export function isOutcomeUnknown({ code, status }: TasksApiError): boolean {
   return !REFUSALS.includes(code) && !(status >= 400 && status < 500);
-}
-
-/** Whether the server's own words came with the failure. */
-function saysWhy({ code, status }: TasksApiError): boolean {
-  return status >= 500 && code !== "TASK_API_RESPONSE_INVALID" && code !== "TASK_API_REQUEST_FAILED";
 }

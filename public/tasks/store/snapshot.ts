@@ -41,8 +41,7 @@ export function normalizeSnapshot(payload: unknown, known: TaskSnapshot = EMPTY_
     revision: Number(revision),
     settings: isSameJson(newSettings, known.settings) ? known.settings : newSettings,
     statuses: copyRecords(statuses, known.statuses),
-    // The task file, which a restore answers, lists none: their names stay until the server has told them anew.
-    projects: Array.isArray(projects) ? copyRecords(projects, known.projects) : known.projects,
+    projects: copyRecords(projects, known.projects),
     tasks: copyRecords(tasks, known.tasks, copyTask),
   };
 }

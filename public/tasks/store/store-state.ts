@@ -16,6 +16,7 @@ export const IDLE_MUTATION: MutationStatus = Object.freeze({ pending: false, act
 export interface TaskStoreState {
   phase: "idle" | "loading" | "ready" | "empty" | "blocked" | "error";
   snapshot: TaskSnapshot;
+  /** Why the last load has failed. The tasks from before may still be there. */
   error: TasksApiError | null;
   mutation: MutationStatus;
   ui: { selectedTaskId: string | null; query: QueryState };
@@ -37,11 +38,11 @@ export function createStoreState() {
   const listeners = new Set<(state: TaskStoreState) => void>();
 
   /** Shows the new state to every subscriber before the change that made it goes on. */
-  function publish(change: Partial<Omit<TaskStoreState, "summary">>, { cleansQuery = true } = {}): void {
+  function publish(change: Partial<Omit<TaskStoreState, "summary">>): void {
     const next = { ...state, ...change };
     if (next.snapshot !== state.snapshot) {
       next.summary = getSummary(next.snapshot);
-      next.ui = fitToSnapshot(next.ui, next.snapshot, cleansQuery);
+      next.ui = fitToSnapshot(next.ui, next.snapshot);
     }
     state = next;
     for (const listener of [...listeners]) {
@@ -58,9 +59,9 @@ export function createStoreState() {
     publish,
 
     /** Shows tasks that are safe to work with. */
-    publishSnapshot(snapshot: TaskSnapshot, mutation = IDLE_MUTATION, options: { cleansQuery?: boolean } = {}): void {
+    publishSnapshot(snapshot: TaskSnapshot, mutation = IDLE_MUTATION, error: TasksApiError | null = null): void {
       const phase = getSummary(snapshot).keptCount === 0 ? "empty" : "ready";
-      publish({ phase, snapshot, error: null, mutation }, options);
+      publish({ phase, snapshot, error, mutation });
     },
 
     /** Calls the listener now and after every change. Returns what ends it. */
@@ -73,9 +74,9 @@ export function createStoreState() {
 }
 
 /** Without tasks nothing can be judged: selection and query wait until they are back. */
-function fitToSnapshot(ui: TaskStoreState["ui"], snapshot: TaskSnapshot, cleansQuery: boolean): TaskStoreState["ui"] {
+function fitToSnapshot(ui: TaskStoreState["ui"], snapshot: TaskSnapshot): TaskStoreState["ui"] {
   if (snapshot === EMPTY_SNAPSHOT) return ui;
-  const query = cleansQuery ? normalizeQueryState(ui.query, snapshot) : ui.query;
+  const query = normalizeQueryState(ui.query, snapshot);
   const isSelectionThere = snapshot.tasks.some((task) => task.id === ui.selectedTaskId);
   return {
     selectedTaskId: isSelectionThere ? ui.selectedTaskId : null,

@@ -30,7 +30,7 @@ import {
   replaceWorkflow,
   type TaskSnapshot,
 } from "./snapshot.ts";
-import { createStoreState, IDLE_MUTATION } from "./store-state.ts";
+import { createStoreState } from "./store-state.ts";
 
 export type { TaskStoreState } from "./store-state.ts";
 
@@ -54,7 +54,7 @@ export type TaskStore = ReturnType<typeof createTaskStore>;
 /** The page's one copy of the task state. Every task screen subscribes to it and draws from it. */
 export function createTaskStore({ api, capabilities, runtime }: StoreSurroundings) {
   const state = createStoreState();
-  const { load, reload } = createLoading(state, { api, runtime, reloadLater: () => reloadAuthoritative() });
+  const { load, reload } = createLoading(state, { api, runtime });
   const { mutate, whenSettled, reloadAuthoritative } = createChanges(state, { capabilities, runtime, load, reload });
   const current = () => state.get().snapshot;
   let drawn: { snapshot: TaskSnapshot; query: QueryState; dateOnly: string; board: Board } | null = null;
@@ -78,10 +78,10 @@ export function createTaskStore({ api, capabilities, runtime }: StoreSurrounding
     whenSettled,
     reloadAuthoritative,
 
-    /** Takes over a state that came with another answer. A task file names no projects: filters for them wait. */
+    /** Takes over a state that came with another answer. */
     hydrateAuthoritative(payload: unknown): TaskSnapshot {
       const snapshot = normalizeSnapshot(payload, current());
-      state.publishSnapshot(snapshot, IDLE_MUTATION, { cleansQuery: isPlainObject(payload) && "projects" in payload });
+      state.publishSnapshot(snapshot);
       return snapshot;
     },
 
