@@ -11,7 +11,7 @@ import {
   suspendDashboard,
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
-import { hasUnsavedChange, saveLeftovers, saveQueue } from "./dashboard/saving.ts";
+import { hasUnsavedChange, saveLeftovers } from "./dashboard/saving.ts";
 import { TOURS } from "./onboarding/catalogue/catalogue.ts";
 import { createDefaultApi } from "./onboarding/tours.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
@@ -57,8 +57,6 @@ export function createPage() {
     capabilities,
     tours,
     taskStore: tasks.store,
-    isConfigCurrent: saveQueue.isCurrent,
-    ...unsaved,
     openRecovery,
     reloadAuthoritativeAfterCardsApply: reloadAfterCardsImport,
   });

@@ -35,6 +35,10 @@ export interface ProposedLink {
   url: string | null;
   /** Its short form, in which an assistant is shown the links that there are. */
   comparisonKey: string | null;
+  /** One of the user's links, handed back by its name: `url` is its whole address. */
+  isOwn: boolean;
+  /** The address may lead elsewhere than the title says: it has lost its end, or is the short form of several. */
+  isPartial: boolean;
   rejected: boolean;
   rejectionReason: string | null;
   duplicateWithinProposal: boolean;
@@ -186,21 +190,12 @@ export interface TargetCatalog {
     icon: string;
     /** The one that the dashboard shows. */
     current: boolean;
-    /** The checksum tells whether still the same card stands there, with all that it holds. */
-    slots: (CardSlotSummary & { cardChecksum: string })[];
+    slots: CardSlotSummary[];
   }[];
 }
 
 type ComparedLink = Omit<CardLinkView, "order" | "localTargetOmitted">;
 
-interface PlacedLinkView extends ComparedLink {
-  /** Of the proposed link that it comes from; null for one that the answer says nothing about. */
-  clientKey: string | null;
-  /** Whole, as it will be stored. */
-  address: string;
-}
-
-/** Against the card that lives on in the placed one, or else the one that makes way for it. */
 export interface CardDiff {
   titleChanged: boolean;
   iconChanged: boolean;
@@ -208,14 +203,10 @@ export interface CardDiff {
   projectStatusChanged: boolean;
   /** The card's note goes. */
   noteRemoved: boolean;
-  /** They go, and no other card of the import takes them. */
   removedLinks: Omit<CardLinkView, "order">[];
-  /** They go to another card of the import, called so. */
-  movedLinks: (ComparedLink & { movedTo: string })[];
-  /** `movedFrom` is the title of the card that does without the link from now on, or null. */
-  addedLinks: (PlacedLinkView & { movedFrom: string | null })[];
-  /** Web links only; `previousTitle` is null unless the link gets another one. */
-  preservedLinks: (PlacedLinkView & { previousTitle: string | null })[];
+  addedLinks: ComparedLink[];
+  /** Web links only. */
+  preservedLinks: ComparedLink[];
   /** Something of the present card is lost. */
   destructive: boolean;
 }
@@ -228,11 +219,11 @@ export interface CardMappingView extends CardMapping {
   proposedCard: CardView | null;
   diff: CardDiff | null;
   cardIdStrategy: {
-    strategy: "preserve_target_slot_card_id" | "move_reference_card_id" | "create_card_id";
+    strategy: "preserve_target_slot_card_id";
     currentTargetCardId: string;
     resultingCardId: string;
-    referenceCardIdTransferred: boolean;
-    newBackendCardIdWillBeCreated: boolean;
+    referenceCardIdTransferred: false;
+    newBackendCardIdWillBeCreated: false;
   } | null;
   linkStrategy: "merge_append" | "replace_ordered";
   referenceRecommendation: CardReferenceView | null;
@@ -293,9 +284,6 @@ export interface CardsImportPreview {
   promptContext: {
     used: boolean;
     state: "active" | "not_used";
-    /** When the request was made that the answer is read against, and what for. */
-    createdAt: string | null;
-    goal: string | null;
     packageChecksum: string | null;
     expiresAt: string | null;
   };

@@ -70,12 +70,10 @@ export interface Availability {
   unavailableReason: string | null;
 }
 
-/** A link on a card. Its title and its place may change: where it leads is what it is known by. */
 interface CatalogLink extends Availability {
   selectorId: string;
   label: string;
   cardTitle: string;
-  targetChecksum: string;
 }
 
 /** Everything that can be selected for a context, in its order. */

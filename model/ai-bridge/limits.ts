@@ -101,12 +101,11 @@ export const AI_BRIDGE_CARDS_IMPORT_LIMITS = Object.freeze({
   maxLinkTitleLength,
   maxValidationIssues: 500,
   maxMappings: maxCardCount,
-  maxRegistryEntryBytes: 2 * MIB,
+  maxRegistryEntryBytes: 768 * KIB,
   maxRegistryTotalBytes: 16 * MIB,
   maxActivePreviews: 100,
   previewTtlMs: 10 * 60 * 1000,
-  /** It holds the links that were shown, with their whole addresses. */
-  maxPromptContextEntryBytes: MIB,
+  maxPromptContextEntryBytes: 128 * 1024,
   maxActivePromptContexts: 100,
   promptContextTtlMs: 60 * 60 * 1000,
 });

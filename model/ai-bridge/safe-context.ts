@@ -142,7 +142,16 @@ export interface CardsArtifacts {
     icon?: string;
     project?: { status?: ProjectStatus; color?: ProjectColor | null; relatedTaskCount?: number };
   }[];
-  cardUrls: { linkRef: string; sourceCardRef: string; order: number; title: string; type: "url"; url: string }[];
+  cardUrls: {
+    linkRef: string;
+    /** By which an answer hands the link back. */
+    clientKey: string;
+    sourceCardRef: string;
+    order: number;
+    title: string;
+    type: "url";
+    url: string;
+  }[];
   localReferences: {
     linkRef: string;
     sourceCardRef: string;
@@ -161,12 +170,8 @@ export interface AdvisoryCardReference {
   workspaceId: string;
   slot: number;
   cardSnapshotChecksum: string;
-  title: string;
-  icon: string;
-  /** Null where the prompt has not shown it. */
-  projectStatus: ProjectStatus | null;
-  /** The links whose titles and short addresses the prompt has shown. */
-  shownLinks: { linkRef: string; label: string; value: string }[];
+  /** The names of the links that the prompt has shown. */
+  shownLinks: string[];
 }
 
 // Previews

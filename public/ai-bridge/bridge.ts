@@ -20,15 +20,7 @@ import { createOpenRecoveryAction } from "./open-recovery.ts";
 import { createAiBridgeApi } from "./requests.ts";
 
 export interface BridgeNeighbours
-  extends Pick<
-    FlowSurroundings,
-    | "taskStore"
-    | "isConfigCurrent"
-    | "hasUnsavedChange"
-    | "saveLeftovers"
-    | "openRecovery"
-    | "reloadAuthoritativeAfterCardsApply"
-  > {
+  extends Pick<FlowSurroundings, "taskStore" | "openRecovery" | "reloadAuthoritativeAfterCardsApply"> {
   client: Client;
   capabilities: Capabilities;
   tours: Tours;

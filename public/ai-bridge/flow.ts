@@ -17,12 +17,6 @@ export interface FlowSurroundings {
   applies: ApplyRegister;
   tours: BridgeTours;
   taskStore: TaskStore;
-  /** False when the dashboard is known to have changed since its stored text had this checksum. */
-  isConfigCurrent(checksum: string): boolean;
-  /** True while the dashboard shows a change that is not stored. */
-  hasUnsavedChange(): boolean;
-  /** Another try for such changes. Fails with the reason when one can't be stored. */
-  saveLeftovers(): Promise<void>;
   openRecovery(opener: HTMLElement): void;
   /** Leads to the step that prepares a request. */
   prepareRequest(domain: AiBridgeDomain): void;

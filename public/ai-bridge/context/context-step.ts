@@ -17,10 +17,7 @@ import { createPicker } from "./picker.ts";
 import { createPreparedData } from "./prepared-data.ts";
 import { createSelection } from "./selection.ts";
 
-export type ContextSurroundings = Pick<
-  FlowSurroundings,
-  "api" | "tours" | "taskStore" | "isConfigCurrent" | "openRecovery"
->;
+export type ContextSurroundings = Pick<FlowSurroundings, "api" | "tours" | "taskStore" | "openRecovery">;
 
 const AUTOMATIC_DATA: Readonly<Record<AiBridgeDomain, string>> = {
   tasks:
@@ -64,7 +61,7 @@ const TOO_MUCH_DATA: FailureTexts = {
 export function createContextStep(
   domain: AiBridgeDomain,
   composer: PromptComposer,
-  { api, tours, taskStore, isConfigCurrent, openRecovery }: ContextSurroundings,
+  { api, tours, taskStore, openRecovery }: ContextSurroundings,
 ): Flow {
   const screenId = tours.getPromptScreenId(domain);
   const request = createRequestController();
@@ -90,12 +87,6 @@ export function createContextStep(
   let failure: HTMLElement | null = null;
   let preview: { element: HTMLElement; composerRoot: HTMLElement } | null = null;
 
-  /** The server would refuse whatever is built on data that this page knows to have changed. */
-  function isCurrent({ binding }: ContextCatalog): boolean {
-    const { revision } = taskStore.getState().snapshot;
-    return (revision === null || revision === binding.taskRevision) && isConfigCurrent(binding.configChecksum);
-  }
-
   function clearPreview(): void {
     request.cancel();
     preview = null;
@@ -109,6 +100,7 @@ export function createContextStep(
     return request.finish(generation) && root ? answer : null;
   }
 
+  /** Each time that something is chosen: the server would refuse whatever is built on older data. */
   async function loadCatalog(): Promise<void> {
     clearPreview();
     tours.setPending(screenId, { reason: "context-loading" });
@@ -169,16 +161,10 @@ export function createContextStep(
     const composerRoot = element("div", {
       class: `bridge-part ai-${domain === "tasks" ? "task" : "cards"}-prompt-root`,
     });
-    preview = { element: createPreparedData(answer, changeData), composerRoot };
+    preview = { element: createPreparedData(answer, () => void loadCatalog()), composerRoot };
     draw();
-    composer.mount(composerRoot, { contextRequest, preview: answer, refreshData: () => void loadCatalog() });
+    composer.mount(composerRoot, { contextRequest, preview: answer });
     composer.focus();
-  }
-
-  function changeData(): void {
-    clearPreview();
-    draw();
-    picker.focus();
   }
 
   function draw(): void {
@@ -200,9 +186,7 @@ export function createContextStep(
   return {
     mount(newRoot) {
       root = newRoot;
-      status = "ready";
-      if (catalog && isCurrent(catalog)) draw();
-      else void loadCatalog();
+      void loadCatalog();
       return true;
     },
     suspend() {

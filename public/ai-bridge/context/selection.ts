@@ -7,7 +7,6 @@ import {
   type SelectionList,
 } from "../../../model/ai-bridge/context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
-import { followItems } from "./follow-items.ts";
 import { type CatalogItem, GROUPS, type Group } from "./groups.ts";
 
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];
@@ -75,10 +74,9 @@ export function createSelection(domain: AiBridgeDomain) {
 
     /** Keeps what was chosen, as far as the server still has it. */
     useCatalog(lists: ContextCatalogLists): void {
-      const before = catalog;
+      const isFirst = catalog === null;
       catalog = lists;
-      if (before) {
-        for (const { key, list } of groups) chosen[list] = new Set(followItems(chosen[list], before[key], lists[key]));
+      if (!isFirst) {
         prune();
       } else if (isForCards) {
         for (const { selectorId, current } of lists.workspaces) if (current) chosen.workspaceIds.add(selectorId);

@@ -12,7 +12,7 @@ import { createLifecycle } from "./lifecycle.ts";
 import { createPlacements, listRowIssues } from "./placements.ts";
 import { createFindings } from "./preview-view.ts";
 
-const CHECK_DECISIONS = "Выберите места для карточек и нажмите «Проверить изменения ещё раз».";
+const CHECK_DECISIONS = "Отметьте карточки для импорта, выберите их места и нажмите «Проверить изменения ещё раз».";
 
 export function createCardsImport(around: FlowSurroundings): Flow & { clear(): boolean } {
   return createImportFlow<CardsImportPreview, CardsApplyResult>(around, (onDecision) =>
@@ -24,7 +24,7 @@ function createCardsImportKind(
   around: FlowSurroundings,
   onDecision: () => void,
 ): ImportKind<CardsImportPreview, CardsApplyResult> {
-  const { api, hasUnsavedChange, reloadAuthoritativeAfterCardsApply } = around;
+  const { api, reloadAuthoritativeAfterCardsApply } = around;
   const checks = createCardsCheck(around);
   const formatHelp = createNote(
     "Если ответ не распознаётся",
@@ -69,12 +69,8 @@ function createCardsImportKind(
       ),
     ],
     formatHelp,
-    onMount() {
-      checks.contextNote.refresh();
-      if (hasUnsavedChange()) onDecision();
-    },
+    onMount: () => void checks.contextNote.refresh(),
 
-    isOtherwiseNow: hasUnsavedChange,
     check: checks.check,
     checkDecisions: checks.checkDecisions,
     judge,
@@ -84,7 +80,7 @@ function createCardsImportKind(
       const isElsewhere = (issue: object) => !inRows.has(JSON.stringify(issue));
       return {
         figures: listFigures(preview),
-        remarks: [checks.describeRequest(preview), checks.describeImported()],
+        remarks: [checks.describeImported()],
         findings: [
           createFindings("cards", "Блокирующие ошибки", preview.errors.filter(isElsewhere), "red"),
           createFindings("cards", "Предупреждения", preview.warnings.filter(isElsewhere), "amber"),

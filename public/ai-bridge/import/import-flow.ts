@@ -16,7 +16,6 @@ import { createAnswerCard } from "./answer-card.ts";
 import { readAnswerFile } from "./answer-file.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
-import { type KnownAnswer, knowAnswer } from "./known-answer.ts";
 import { describeOutcome, type Outcome } from "./outcome.ts";
 import { isPreviewForgotten } from "./preview-end.ts";
 import { createPreviewView, type PreviewView } from "./preview-view.ts";
@@ -47,10 +46,6 @@ export function createImportFlow<Preview, Result>(
   let error: FlowError | null = null;
   let checked: CheckedAnswer<Preview> | null = null;
   let outcome: Outcome<Result> | null = null;
-  /** The answer that the user's decisions are about. They live as long as it does, whatever becomes of its checks. */
-  let decided: KnownAnswer | null = null;
-  /** The answer that the error is about, if it is about one. */
-  let faulty: KnownAnswer | null = null;
   /** Tells the newest file from those before it. */
   let files = 0;
 
@@ -90,9 +85,8 @@ export function createImportFlow<Preview, Result>(
 
   async function check(): Promise<void> {
     const text = answer.getText();
-    const decidedOn = decided?.follow(text) ? decided.text : null;
     tours.beginOperation("import-preview");
-    await adopt(text, (signal) => kind.check(text, decidedOn, signal), kind.keepsPreviewOnFailure);
+    await adopt(text, (signal) => kind.check(text, signal), kind.keepsPreviewOnFailure);
   }
 
   async function checkDecisions(): Promise<void> {
@@ -109,7 +103,6 @@ export function createImportFlow<Preview, Result>(
     keepsPreviewOnFailure: boolean,
   ): Promise<void> {
     const { generation, signal } = request.begin();
-    faulty = null;
     checked?.view.lastCheck?.reset();
     show("validating");
     const found = await send(signal).catch((failure: AiBridgeApiError) => failure);
@@ -117,13 +110,11 @@ export function createImportFlow<Preview, Result>(
     if (found instanceof Error) {
       if (!keepsPreviewOnFailure) checked = null;
       fail(found);
-      faulty = knowAnswer(text);
       return;
     }
     const restorePlace = checked && keepPlace(checked.view.element);
     const view = createPreviewView(kind, found, { onChange: draw, onApply: () => void apply() });
     checked = { preview: found, text, view };
-    decided = knowAnswer(text);
     show(view.facts.status);
     restorePlace?.(view.element);
     statusPlace.element.scrollIntoView({ block: "start" });
@@ -172,11 +163,9 @@ export function createImportFlow<Preview, Result>(
     if (isLocked()) return;
     request.cancel();
     checked?.view.lastCheck?.reset();
-    // What was wrong with the answer stays in view while it is mended, and goes with the answer.
-    const isMended = faulty?.follow(answer.getText());
-    decided?.follow(answer.getText());
+    // What was wrong with the answer stays in view while it is mended.
     if (checked) show("stale");
-    else if (isMended) show(status, error);
+    else if (status === "error") show(status, error);
     else show("idle");
     if (root) tours.setReady(getScreenId());
   }
@@ -194,7 +183,7 @@ export function createImportFlow<Preview, Result>(
       return;
     }
     answer.setText(read.text);
-    faulty = null;
+    if (!checked) show("idle");
     outdate();
   }
 
@@ -202,7 +191,6 @@ export function createImportFlow<Preview, Result>(
     if (status === "applying") return false;
     files += 1;
     answer.setText("");
-    decided = null;
     kind.reset();
     startNewCheck();
     answer.focus();

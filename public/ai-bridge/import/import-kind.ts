@@ -31,8 +31,8 @@ export interface ImportKind<Preview, Result> {
   formatHelp: HTMLDetailsElement;
   onMount?(): void;
 
-  /** `decidedText` is the same answer, as it stood when the user decided about it; null for another one. */
-  check(jsonText: string, decidedText: string | null, signal: AbortSignal): Promise<Preview>;
+  /** What the user has decided about an answer counts only for exactly that text. */
+  check(jsonText: string, signal: AbortSignal): Promise<Preview>;
   /** Checks the decisions alone, where the server can. */
   checkDecisions?(jsonText: string, preview: Preview, signal: AbortSignal): Promise<Preview>;
   judge(preview: Preview): PreviewFacts;

@@ -3,7 +3,7 @@ import { createRecoveryAction, type FlowError, getErrorPresentation } from "../e
 import type { FlowStatus } from "../flow-state.ts";
 import { createOpenRecoveryAction } from "../open-recovery.ts";
 
-/** The answer speaks of cards that only its request can tell. */
+/** Nobody knows any more which cards the answer speaks of. */
 export const REQUEST_LOST = "AI_CARDS_IMPORT_REQUEST_LOST";
 
 /** The words of one direction. */
@@ -62,7 +62,7 @@ export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPa
         kind: "warning",
         title: "Нужно выбрать места для карточек",
         message: "Выберите рабочее пространство и место для каждой включённой карточки.",
-        nextStep: "Выберите места для карточек и нажмите «Проверить изменения ещё раз».",
+        nextStep: "Отметьте карточки для импорта, выберите их места и нажмите «Проверить изменения ещё раз».",
         actions: follow(true),
       };
     case "stale":
@@ -107,9 +107,9 @@ function describeFailure(texts: StatusTexts, facts: StatusFacts): StatusPanel {
     ...(error?.code === REQUEST_LOST && {
       kind: "warning",
       title: "Сначала подготовьте запрос ещё раз",
-      message: `Ответ меняет карточки, которые вы выбирали для запроса, а связь с этим запросом закончилась. ${texts.unchanged}`,
+      message: `Quillet больше не знает, о каких карточках говорит ответ: связь с запросом закончилась. ${texts.unchanged}`,
       nextStep:
-        "Подготовьте запрос с теми же карточками и вернитесь сюда: ответ останется в поле, его можно проверить.",
+        "Подготовьте запрос с теми же карточками и вернитесь сюда: ответ останется в поле. Новые карточки можно проверить и так.",
     }),
     ...(error?.code === "COORDINATED_MUTATION_NO_CHANGES" && {
       title: "Импортировать нечего",

@@ -74,7 +74,7 @@ export function createPlacement(
     element(
       "div",
       { class: "item-body placement-body" },
-      createProposedLinks(proposal.links, mapping, view.diff ?? null, errors, onDecision),
+      createProposedLinks(proposal.links, mapping, errors, onDecision),
       element(
         "div",
         { class: "bridge-part" },
@@ -84,7 +84,7 @@ export function createPlacement(
       ),
     ),
   );
-  more.open = errors.length > 0 || proposal.links.some(({ rejected }) => rejected);
+  more.open = errors.length > 0 || proposal.links.some(({ rejected, isPartial }) => rejected || isPartial);
 
   return element(
     "article",
@@ -175,12 +175,10 @@ function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Par
     element(
       "p",
       { class: "exchange-note" },
-      diff && element("span", {}, countLinks(diff, proposedCard)),
+      diff && element("span", {}, countLinks(diff, currentCard, proposedCard)),
       diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
-      diff && diff.movedLinks.length > 0 && element("span", {}, nameMoves(diff.movedLinks)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
-      cardIdStrategy?.strategy === "preserve_target_slot_card_id" &&
-        element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
+      cardIdStrategy && element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
     ),
   );
 }
@@ -191,15 +189,12 @@ function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): 
 
 /** The server lists only web links among those that stay; files and folders stay as well, and what was never shown. */
 function countLinks(
-  { addedLinks, removedLinks, movedLinks }: NonNullable<CardMappingView["diff"]>,
+  { addedLinks }: NonNullable<CardMappingView["diff"]>,
+  { linkCount: countBefore }: CardSlotSummary,
   { linkCount }: CardSlotSummary,
 ): string {
-  const leavingCount = removedLinks.length + movedLinks.length;
-  return `Изменения ссылок: +${addedLinks.length}, −${leavingCount}, сохранено ${linkCount - addedLinks.length}.`;
-}
-
-function nameMoves(movedLinks: NonNullable<CardMappingView["diff"]>["movedLinks"]): string {
-  return `Переедут: ${movedLinks.map(({ title, movedTo }) => `«${title}» в «${movedTo}»`).join(", ")}.`;
+  const keptCount = linkCount - addedLinks.length;
+  return `Изменения ссылок: +${addedLinks.length}, −${countBefore - keptCount}, сохранено ${keptCount}.`;
 }
 
 /** No assistant can hand back folders and files, so a card that is replaced loses them even where nobody meant that. */

@@ -52,10 +52,11 @@ export function createPreviewView<Preview, Result>(
     {},
     lists.length > 0 && element("div", { class: "panel rows", "data-onboarding-id": `${tourName}-body` }, ...lists),
   );
+  const footnote = parts.footnote ? element("p", { class: "section-text" }, parts.footnote) : null;
   const footer = element(
     "div",
     { class: "panel section-card", "data-onboarding-id": `${tourName}-footer` },
-    parts.footnote && element("p", { class: "section-text" }, parts.footnote),
+    footnote,
     lastCheck?.element,
   );
   const view = element(
@@ -63,7 +64,7 @@ export function createPreviewView<Preview, Result>(
     { class: "bridge-part", "data-onboarding-id": tourName },
     overview,
     decisions,
-    (parts.footnote || lastCheck) && footer,
+    (footnote || lastCheck) && footer,
   );
   view.tabIndex = -1;
 
@@ -82,6 +83,7 @@ export function createPreviewView<Preview, Result>(
       overview.classList.toggle("is-outdated", status === "stale" || isOtherAnswer);
       view.classList.toggle("is-of-other-answer", isOtherAnswer);
       footer.hidden = isOver;
+      if (footnote) footnote.hidden = status === "stale" || isOtherAnswer;
       decisions.disabled = isLocked || isOtherAnswer;
       lastCheck?.update({ canApply, isLocked, isApplying });
       parts.showStatus?.(status);

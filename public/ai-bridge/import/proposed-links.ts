@@ -1,5 +1,4 @@
 import type {
-  CardDiff,
   CardMapping,
   CardsImportIssue,
   LinkDecision,
@@ -12,7 +11,6 @@ import { element } from "../../ui/element.ts";
 export function createProposedLinks(
   links: ProposedLink[],
   { linkDecisions }: CardMapping,
-  diff: CardDiff | null,
   errors: CardsImportIssue[],
   onDecision: () => void,
 ): HTMLElement | null {
@@ -27,8 +25,7 @@ export function createProposedLinks(
       ...links.map((link, index) => {
         const decision = linkDecisions[index];
         if (!decision) return null;
-        const placed = decision.included ? findPlaced(link, diff) : null;
-        return createLink(link, index + 1, decision, placed, isRepeated(link, decision, errors), onDecision);
+        return createLink(link, index + 1, decision, isRepeated(link, decision, errors), onDecision);
       }),
     ),
   );
@@ -38,7 +35,6 @@ function createLink(
   link: ProposedLink,
   position: number,
   decision: LinkDecision,
-  placed: PlacedLink | null,
   isRepeated: boolean,
   onDecision: () => void,
 ): HTMLElement {
@@ -51,14 +47,13 @@ function createLink(
     },
     { disabled: link.rejected },
   );
-  const address = link.rejected ? "небезопасный URL исключён" : (placed?.address ?? link.url);
-  const fate = placed && describeFate(placed);
+  const address = link.rejected ? "небезопасный URL исключён" : link.url;
   return element(
     "li",
     { class: link.rejected ? "proposed-link loss" : "proposed-link" },
     included,
     element("span", { class: "pick-meta", title: address }, address),
-    fate && element("span", { class: "pick-meta" }, fate),
+    link.isPartial && element("span", { class: "pick-meta" }, "адрес может быть неполным"),
     isRepeated &&
       createCheckbox(
         "Подтверждаю повторяющийся URL",
@@ -70,21 +65,6 @@ function createLink(
         { className: "consent" },
       ),
   );
-}
-
-type PlacedLink = CardDiff["addedLinks"][number] | CardDiff["preservedLinks"][number];
-
-/** The link as it will stand on the card: one of the user's own has its whole address again. */
-function findPlaced({ clientKey }: ProposedLink, diff: CardDiff | null): PlacedLink | null {
-  const placed = [...(diff?.addedLinks ?? []), ...(diff?.preservedLinks ?? [])];
-  return placed.find((link) => link.clientKey === clientKey) ?? null;
-}
-
-/** Where a link of the user comes from, and what it was called. */
-function describeFate(link: PlacedLink): string {
-  const { movedFrom, previousTitle } = { movedFrom: null, previousTitle: null, ...link };
-  if (movedFrom) return `переедет из карточки «${movedFrom}»`;
-  return previousTitle ? `сейчас называется «${previousTitle}»` : "";
 }
 
 /** Within the proposal, or with a link that the chosen card has already. */

@@ -26,15 +26,16 @@ function createTaskImportKind(
 ): ImportKind<TaskImportPreview, TaskApplyResult> {
   const mode = createImportMode(onDecision);
   const formatHelp = createFormatHelp();
-  let decisions: DecidedTask[] = [];
+  /** About exactly one text and one way to import it. */
+  let decisions: TaskDecision[] = [];
+  let decidedOn = "";
+  let checked = "";
 
-  async function check(jsonText: string, decidedText: string | null, signal: AbortSignal): Promise<TaskImportPreview> {
-    const ask = (taskDecisions: TaskDecision[]) =>
-      api.createTaskImportPreview({ jsonText, importMode: mode.get(), taskDecisions }, { signal });
-    if (decidedText === jsonText) return ask(listDecisions(decisions));
-    const preview = await ask([]);
-    const left = decidedText === null ? [] : carryDecisions(preview, decisions);
-    return left.length > 0 ? ask(left) : preview;
+  function check(jsonText: string, signal: AbortSignal): Promise<TaskImportPreview> {
+    const importMode = mode.get();
+    checked = importMode + jsonText;
+    const taskDecisions = checked === decidedOn ? listDecisions(decisions) : [];
+    return api.createTaskImportPreview({ jsonText, importMode, taskDecisions }, { signal });
   }
 
   return {
@@ -74,8 +75,9 @@ function createTaskImportKind(
     check,
     judge,
     showPreview(preview) {
-      decisions = preview.tasks.map(({ sourceIndex, clientKey, selected, exactDuplicateAcknowledged }) => ({
-        ...{ sourceIndex, clientKey, selected, exactDuplicateAcknowledged },
+      decidedOn = checked;
+      decisions = preview.tasks.map(({ sourceIndex, selected, exactDuplicateAcknowledged }) => ({
+        ...{ sourceIndex, selected, exactDuplicateAcknowledged },
       }));
       const decide = (sourceIndex: number, change: Partial<TaskDecision>) => {
         Object.assign(decisions.find((decided) => decided.sourceIndex === sourceIndex) ?? {}, change);
@@ -106,29 +108,16 @@ function createTaskImportKind(
       title: "Импорт завершён, но список не обновился",
       nextStep: "Вернитесь на Dashboard и откройте задачи заново.",
     },
-    reset: () => mode.set("add"),
+    reset() {
+      mode.set("add");
+      decidedOn = "";
+    },
   };
 }
 
-interface DecidedTask extends TaskDecision {
-  clientKey: string | null;
-}
-
 /** Tasks without a decision are imported, and the server takes only so many decisions. */
-function listDecisions(decisions: DecidedTask[]): TaskDecision[] {
-  return decisions.flatMap(({ clientKey: _key, ...decision }) =>
-    !decision.selected || decision.exactDuplicateAcknowledged ? [decision] : [],
-  );
-}
-
-/** What was left out of a corrected answer stays out. What is a duplicate now has to be agreed to anew. */
-function carryDecisions({ tasks }: TaskImportPreview, decisions: DecidedTask[]): TaskDecision[] {
-  const leftOut = new Set(decisions.flatMap(({ clientKey, selected }) => (selected ? [] : [clientKey])));
-  return tasks.flatMap(({ clientKey, sourceIndex }) =>
-    clientKey !== null && leftOut.has(clientKey)
-      ? [{ sourceIndex, selected: false, exactDuplicateAcknowledged: false }]
-      : [],
-  );
+function listDecisions(decisions: TaskDecision[]): TaskDecision[] {
+  return decisions.filter(({ selected, exactDuplicateAcknowledged }) => !selected || exactDuplicateAcknowledged);
 }
 
 function judge(preview: TaskImportPreview): PreviewFacts {

@@ -2,7 +2,7 @@ import type { CardsPromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { type CardsFormSettings, createCardsForm } from "./cards-form.ts";
 import type { PromptKind } from "./composer.ts";
-import { storePromptContext } from "./prompt-context.ts";
+import { forgetPromptContext, storePromptContext } from "./prompt-context.ts";
 
 export const CARDS_PROMPT: PromptKind<CardsContextPreview, CardsFormSettings, CardsPromptResult> = {
   domain: "cards",
@@ -25,4 +25,5 @@ export const CARDS_PROMPT: PromptKind<CardsContextPreview, CardsFormSettings, Ca
   createForm: createCardsForm,
   generate: (api, request, options) => api.createCardsPrompt(request, options),
   onGenerated: storePromptContext,
+  onReset: forgetPromptContext,
 };

@@ -7,7 +7,6 @@ import type { ContextPreviewRequest } from "../../../model/ai-bridge/context.ts"
 import type { PromptRequest, PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
-import { isSameJson } from "../../../model/json.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
@@ -26,11 +25,17 @@ export interface PromptForm<Settings> {
   /** Enough is said for a request. */
   isComplete(): boolean;
   read(): Settings;
-  /** What it would give if the user had changed nothing. */
-  getDefaults(): Settings;
 }
 
-export interface PromptKind<Preview extends ContextPreview, Settings extends object, Result extends PromptResult> {
+/** What the user has typed goes on with other data; all else begins anew. */
+export interface TypedTexts {
+  goal: string;
+  additionalGuidance: string;
+}
+
+const NO_TEXTS: TypedTexts = { goal: "", additionalGuidance: "" };
+
+export interface PromptKind<Preview extends ContextPreview, Settings extends TypedTexts, Result extends PromptResult> {
   domain: AiBridgeDomain;
   /** Begins the names that tours know the parts by. */
   tourName: string;
@@ -40,23 +45,21 @@ export interface PromptKind<Preview extends ContextPreview, Settings extends obj
   promise: string;
   loadingTitle: string;
   resultTexts: ResultTexts<Result>;
-  /** `changes` are what the user has set before, with another context. They count as far as this one allows them. */
-  createForm(preview: Preview, changes: Partial<Settings>, onChange: () => void): PromptForm<Settings>;
+  createForm(preview: Preview, texts: TypedTexts, onChange: () => void): PromptForm<Settings>;
   generate(api: AiBridgeApi, request: PromptRequest<Settings>, options: { signal: AbortSignal }): Promise<Result>;
   onGenerated?(result: Result): void;
+  onReset?(): void;
 }
 
 /** What the first step hands over. */
 export interface ComposerContext {
   contextRequest: ContextPreviewRequest;
   preview: ContextPreview;
-  /** Reads the data anew when the server knows newer ones. */
-  refreshData(): void;
 }
 
 export interface PromptComposer {
   mount(root: HTMLElement, context: ComposerContext): void;
-  /** Forgets everything but what the user has set. */
+  /** Forgets everything but what the user has typed. */
   invalidateContext(): void;
   /** Lets the user go on here. */
   focus(): void;
@@ -69,14 +72,14 @@ const CONTEXT_REFUSALS = /^AI_BRIDGE_CONTEXT_(STALE|CHECKSUM_MISMATCH)$|_NOT_FOU
 
 export function createPromptComposer<
   Preview extends ContextPreview,
-  Settings extends object,
+  Settings extends TypedTexts,
   Result extends PromptResult,
 >(kind: PromptKind<Preview, Settings, Result>, { api, tours, openRecovery }: ComposerSurroundings): PromptComposer {
   const screenId = tours.getPromptScreenId(kind.domain);
   const request = createRequestController();
   let context: ComposerContext | null = null;
   let form: PromptForm<Settings> | null = null;
-  let changes: Partial<Settings> = {};
+  let texts = NO_TEXTS;
   let status: PromptStatus = "idle";
   let error: AiBridgeApiError | null = null;
   let result: ReturnType<typeof createPromptResult> | null = null;
@@ -141,7 +144,7 @@ export function createPromptComposer<
 
   /** Leads to what has to be mended first. */
   function showFault(): boolean {
-    const faulty = composer.querySelector<HTMLElement>(".input:invalid");
+    const faulty = composer.querySelector<HTMLElement>('[aria-invalid="true"]');
     if (faulty && advanced.contains(faulty)) advancedSection.open = true;
     faulty?.focus();
     return faulty !== null;
@@ -157,7 +160,8 @@ export function createPromptComposer<
 
   function reset(): void {
     isWaiting = false;
-    changes = {};
+    texts = NO_TEXTS;
+    kind.onReset?.();
     startOver();
   }
 
@@ -166,7 +170,7 @@ export function createPromptComposer<
     request.cancel();
     result = null;
     resultPlace.replaceChildren();
-    form = kind.createForm(context.preview as Preview, changes, onSettingsChange);
+    form = kind.createForm(context.preview as Preview, texts, onSettingsChange);
     basic.replaceChildren(...form.basic);
     advanced.replaceChildren(...form.advanced);
     advancedSection.open = false;
@@ -178,7 +182,6 @@ export function createPromptComposer<
       const panel = createPromptStatus(next, failure, {
         loadingTitle: kind.loadingTitle,
         openRecovery,
-        refreshData: () => context?.refreshData(),
       });
       statusPlace.replaceChildren(...(panel ? [panel] : []));
     }
@@ -211,7 +214,7 @@ export function createPromptComposer<
     },
     invalidateContext() {
       request.cancel();
-      if (form) changes = findChanges(form.read(), form.getDefaults());
+      if (form) texts = form.read();
       context = null;
       form = null;
       result = null;
@@ -221,12 +224,6 @@ export function createPromptComposer<
       basic.querySelector("textarea")?.focus({ preventScroll: true });
     },
   };
-}
-
-function findChanges<Settings extends object>(settings: Settings, defaults: Settings): Partial<Settings> {
-  const names = Object.keys(settings) as (keyof Settings)[];
-  const changed = names.filter((name) => !isSameJson(settings[name], defaults[name]));
-  return Object.fromEntries(changed.map((name) => [name, settings[name]])) as Partial<Settings>;
 }
 
 function judgeFailure(failure: AiBridgeApiError): PromptStatus {

@@ -58,41 +58,21 @@ export function createLongText({ caption, value, rows, placeholder, hint = "", m
 interface NumberField {
   caption: string;
   value: number;
-  range: readonly [min: number, max: number];
   /** Gives what has been made of the number. */
   onChange(value: number): number;
-  /** What else can be wrong with it. */
-  findFault?(value: number): string;
 }
 
-/**
- * Hears every keystroke, like the long texts: what a change shows or hides must not move the button that is just being
- * pressed. What has been made of the number is shown once it is entered.
- */
-export function createNumberField({ caption, value, range: [min, max], onChange, findFault }: NumberField) {
+/** Hears every keystroke, like the long texts. What has been made of the number is shown once it is entered. */
+export function createNumberField({ caption, value, onChange }: NumberField): HTMLElement {
   const field = element("input", { type: "number", class: "input", value });
-  field.min = String(min);
-  field.max = String(max);
-  field.step = "1";
   let kept = value;
   field.addEventListener("input", () => {
     kept = onChange(Number(field.value));
   });
   field.addEventListener("change", () => {
-    if (kept !== Number(field.value) || field.value === "") field.value = String(kept);
+    field.value = String(kept);
   });
-  const judged = createJudgedField(caption, field, "", () => {
-    const isAllowed = Number.isInteger(kept) && kept >= min && kept <= max;
-    return isAllowed ? (findFault?.(kept) ?? "") : `Нужно целое число от ${min} до ${max}.`;
-  });
-  return {
-    ...judged,
-    show(next: number): void {
-      kept = next;
-      field.value = String(next);
-      void judged.judge();
-    },
-  };
+  return createField(caption, field);
 }
 
 /** A day of the calendar or nothing. What is no day yet is kept in view, and said. */

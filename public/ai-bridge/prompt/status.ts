@@ -7,7 +7,6 @@ export type PromptStatus = "idle" | "loading" | "ready" | "warning" | "stale" | 
 interface StatusSurroundings {
   loadingTitle: string;
   openRecovery(opener: HTMLElement): void;
-  refreshData(): void;
 }
 
 /** Says how a request stands, when there is anything to say. */
@@ -26,7 +25,7 @@ export function createPromptStatus(
 function describe(
   status: PromptStatus,
   error: AiBridgeApiError | null,
-  { loadingTitle, openRecovery, refreshData }: StatusSurroundings,
+  { loadingTitle, openRecovery }: StatusSurroundings,
 ): StatusPanel | null {
   switch (status) {
     case "idle":
@@ -52,10 +51,9 @@ function describe(
             title: "Запрос нужно подготовить заново",
             message: "Настройки или выбранные данные изменились. Старый текст больше не соответствует выбору.",
             // The same data would be refused again.
-            nextStep: "Обновите данные: выбор и текст цели сохранятся.",
+            nextStep: "Нажмите выше «Изменить данные»: выбор и текст цели сохранятся.",
             technicalMessage: error.message,
             technicalCode: error.code,
-            actions: [{ label: "Обновить данные", primary: true, onClick: refreshData }],
           }
         : {
             kind: "warning",

@@ -9,7 +9,7 @@ import type {
 import type { TasksContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { element } from "../../ui/element.ts";
-import type { PromptForm } from "./composer.ts";
+import type { PromptForm, TypedTexts } from "./composer.ts";
 import { createChoiceField, createDateField, createLongText, createNumberField, createTicks } from "./form-fields.ts";
 
 const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
@@ -72,19 +72,13 @@ function createDefaults(offer: Offer): TaskFormSettings {
   };
 }
 
-/** What the user has set, as far as there are such things on offer. */
-function createSettings(offer: Offer, defaults: TaskFormSettings, changes: Partial<TaskFormSettings>) {
-  const wanted = { ...defaults, ...changes };
-  const keepOffered = (offered: string[], chosen: string[]) => {
-    const kept = offered.filter((value) => chosen.includes(value));
-    return new Set(kept.length > 0 ? kept : offered);
-  };
+function createSettings(offer: Offer, { goal, additionalGuidance }: TypedTexts) {
+  const defaults = createDefaults(offer);
   return {
-    ...wanted,
-    useSelectedProjects: wanted.useSelectedProjects && offer.projectCount > 0,
-    dateMode: offer.dateFields.length > 0 ? wanted.dateMode : "none",
-    allowedStatusRefs: keepOffered(defaults.allowedStatusRefs, wanted.allowedStatusRefs),
-    allowedPriorities: keepOffered(defaults.allowedPriorities, wanted.allowedPriorities),
+    ...defaults,
+    ...{ goal, additionalGuidance },
+    allowedStatusRefs: new Set(defaults.allowedStatusRefs),
+    allowedPriorities: new Set(defaults.allowedPriorities),
   };
 }
 
@@ -98,12 +92,11 @@ function chooseDefault(allowed: readonly string[], wanted: string): string {
 /** The settings of a request for tasks. */
 export function createTaskForm(
   preview: TasksContextPreview,
-  changes: Partial<TaskFormSettings>,
+  texts: TypedTexts,
   onChange: () => void,
 ): PromptForm<TaskFormSettings> {
   const offer = readOffer(preview);
-  const defaults = createDefaults(offer);
-  const settings = createSettings(offer, defaults, changes);
+  const settings = createSettings(offer, texts);
   function set<Name extends keyof Settings>(name: Name) {
     return (value: Settings[Name]): void => {
       settings[name] = value;
@@ -130,12 +123,11 @@ export function createTaskForm(
         createNumberField({
           caption: "Сколько задач подготовить",
           value: settings.maxTasks,
-          range: [1, LIMITS.maxTaskCount],
           onChange(value) {
             set("maxTasks")(Math.min(LIMITS.maxTaskCount, Math.max(1, value || LIMITS.defaultTaskCount)));
             return settings.maxTasks;
           },
-        }).element,
+        }),
         detail.element,
       ),
     ],
@@ -169,7 +161,6 @@ export function createTaskForm(
       allowedStatusRefs: [...settings.allowedStatusRefs],
       allowedPriorities: [...settings.allowedPriorities],
     }),
-    getDefaults: () => defaults,
   };
 }
 

@@ -3,6 +3,8 @@ import type { ApplyRequest } from "../../../model/ai-bridge/imports.ts";
 import { mutateConfigAndTasks, type TasksStore } from "../../tasks/store.ts";
 import { type ApplyOptions, type ApplySteps, createImportApply } from "../apply.ts";
 import { ImportApplyError } from "../apply-request.ts";
+import { checksumDashboard } from "../binding.ts";
+import { importedDashboards } from "../prompts/prompt-contexts.ts";
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry } from "../token-registry.ts";
 import { type ApplicablePayload, buildCandidate } from "./candidate.ts";
@@ -60,6 +62,8 @@ export function createAiBridgeCardsImportApplyService({
         return { config: candidate.config, state };
       },
     });
+    const { packageChecksum } = payload.promptContext;
+    if (packageChecksum) importedDashboards.set(packageChecksum, checksumDashboard(result.config));
     const { id, createdAt, protected: isProtected } = result.snapshot.manifest;
     return {
       schema: "tamsel.cards.apply.result",
@@ -100,13 +104,11 @@ function assertPlaced(payload: CardsImportPayload): asserts payload is Applicabl
 }
 
 /** What loses something of a card needs the user's word twice: for the card, and for the whole. */
-function assertConfirmed({ mappings, effectivePlan }: CardsImportPayload, request: ApplyRequest): void {
-  const isConfirmed = mappings.every(({ included, clientKey, acknowledgements: { destructiveReplace } }) => {
-    if (!included) return true;
-    const isDestructive = effectivePlan?.mappings.find((planned) => planned.clientKey === clientKey)?.destructive;
-    return isDestructive || destructiveReplace ? destructiveReplace && request.confirmDestructiveChanges : true;
-  });
-  if (isConfirmed) return;
+function assertConfirmed({ mappings }: CardsImportPayload, { confirmDestructiveChanges }: ApplyRequest): void {
+  const isReplacing = mappings.some(
+    ({ included, acknowledgements }) => included && acknowledgements.destructiveReplace,
+  );
+  if (!isReplacing || confirmDestructiveChanges) return;
   const message = "Destructive Cards Apply требует отдельного подтверждения.";
   throw new ImportApplyError("AI_CARDS_APPLY_DESTRUCTIVE_CONFIRMATION_REQUIRED", message, null, 400);
 }

@@ -9,10 +9,10 @@ import { applyLifecycleResolutions, normalizeResolutions } from "../../tasks/lif
 import { syncProjectAppearance } from "../../tasks/project-links.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
 import { ImportApplyError } from "../apply-request.ts";
+import { sanitizeHttpUrl } from "../context/sanitize-url.ts";
 import type { CardsImportPayload, EffectivePlan } from "./import-payload.ts";
 import { createPlan } from "./mapped-preview.ts";
 import { type PlacedRow, placeRows } from "./placed-rows.ts";
-import { cleanAddress } from "./proposed-address.ts";
 
 const { maxIncludedCards } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -30,8 +30,7 @@ export function buildCandidate(
 ): { config: DashboardConfig; summary: CardsApplyResult["summary"] } {
   assertApplicableRows(payload);
   const { effectivePlan } = payload;
-  const { configChecksum } = payload.binding;
-  const { rows, nextConfig } = placeRows(payload, { config, state, configChecksum });
+  const { rows, nextConfig } = placeRows(payload, config);
   const { disappearing, appearing } = collectCatalogDelta(config, nextConfig);
   const rebuiltPlan = createPlan(rows, {
     disappearingProjectIds: disappearing.map(({ id }) => id),
@@ -83,7 +82,7 @@ function assertApplicableRows({ cards, mappings, effectivePlan }: ApplicablePayl
     throw new ImportApplyError("AI_CARDS_APPLY_DUPLICATE_TARGET_SLOT", message, null, 422);
   }
   const links = cards.filter((_card, index) => mappings[index]?.included).flatMap((card) => card.links);
-  const unsafe = links.find(({ url }) => url !== null && !isSafe(url));
+  const unsafe = links.find(({ url, isOwn }) => url !== null && !isOwn && !isSafe(url));
   if (unsafe) {
     const message = "Normalized URL изменился при повторной safety validation.";
     throw new ImportApplyError("AI_CARDS_APPLY_URL_UNSAFE", message, { clientKey: unsafe.clientKey }, 422);
@@ -91,8 +90,8 @@ function assertApplicableRows({ cards, mappings, effectivePlan }: ApplicablePayl
 }
 
 function isSafe(url: string): boolean {
-  const address = cleanAddress(url);
-  return address.available && address.url === url;
+  const address = sanitizeHttpUrl(url);
+  return address.available && address.displayUrl === url;
 }
 
 function readResolutions(

@@ -11,7 +11,6 @@ import { createImportPreviews, type PreviewPayload } from "../import-previews.ts
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
 import type { ProjectNumbers, ResolvedProject } from "./lifecycle.ts";
-import type { ShownCards } from "./own-links.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
 /** What the server keeps of a preview. Placements and the apply work from this alone. */
@@ -19,8 +18,6 @@ export interface CardsImportPayload
   extends PreviewPayload,
     Pick<CardsImportPreview, "binding" | "input" | "promptContext"> {
   cards: NormalizedCardProposal[];
-  /** What the answer's request has shown. */
-  shownCards: ShownCards;
   normalizedPayloadChecksum: string;
   schemaChecksum: string;
   validationWarnings: CardsImportIssue[];
@@ -33,7 +30,7 @@ export interface CardsImportPayload
 
 /** What was shown to the user, for the apply to hold against what it is about to write. */
 export interface EffectivePlan {
-  mappings: { clientKey: string | null; target: CardTarget; destructive: boolean; cardChecksum: string }[];
+  mappings: { clientKey: string | null; target: CardTarget; cardChecksum: string }[];
   lifecycle: {
     disappearingProjectIds: string[];
     appearingProjectIds: string[];

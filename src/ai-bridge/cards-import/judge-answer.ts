@@ -10,8 +10,6 @@ import type { StrictJsonResult } from "../answers/strict-json.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { checksumValue } from "../stable-json.ts";
 import { createCardsIssue, isUrlSchemaNoise, mapSchemaIssue } from "./cards-issues.ts";
-import { isShort } from "./match-links.ts";
-import type { OwnLinks } from "./own-links.ts";
 import { type AnswerContext, type CardProposalEntry, normalizeCard } from "./proposals.ts";
 import { findSystemFields } from "./system-fields.ts";
 
@@ -39,7 +37,7 @@ export interface JudgedAnswer {
 
 /** Finds everything wrong with an answer, given what its prompt has promised. */
 export function judgeAnswer({ parsed, facts }: StrictJsonResult, context: AnswerContext): JudgedAnswer {
-  const { promised, ownLinks } = context;
+  const { promised } = context;
   const schema = createAnswerSchema(promised);
   const rawCards = Array.isArray(parsed.cards) ? parsed.cards : [];
   const counts = { proposalCardCount: rawCards.length, proposalLinkCount: countLinks(rawCards) };
@@ -51,7 +49,7 @@ export function judgeAnswer({ parsed, facts }: StrictJsonResult, context: Answer
 
   const entries = rawCards.map((card, index) => normalizeCard(card, index, context));
   markRepeatedKeys(entries);
-  markRepeatedAddresses(entries, ownLinks);
+  markRepeatedAddresses(entries);
   for (const { errors, warnings } of entries) {
     errors.sort(compareIssues);
     warnings.sort(compareIssues);
@@ -130,17 +128,15 @@ function markRepeatedKeys(entries: CardProposalEntry[]): void {
   }
 }
 
-/** Where several of the user's links share a short form that is handed back, nobody can tell whether it is the same. */
-function markRepeatedAddresses(entries: CardProposalEntry[], ownLinks: OwnLinks): void {
+function markRepeatedAddresses(entries: CardProposalEntry[]): void {
   const firstUses = new Map<string, { firstCardClientKey: string | null; firstLinkClientKey: string | null }>();
   for (const { sourceIndex, clientKey, normalized, warnings } of entries) {
     for (const link of normalized?.links ?? []) {
-      const { url, comparisonKey } = link;
-      const isShared = (ownLinks.get(comparisonKey ?? "")?.length ?? 0) > 1 && isShort(link);
-      if (url === null || isShared) continue;
-      const details = firstUses.get(url);
+      const { comparisonKey, isOwn } = link;
+      if (comparisonKey === null || isOwn) continue;
+      const details = firstUses.get(comparisonKey);
       if (!details) {
-        firstUses.set(url, { firstCardClientKey: clientKey, firstLinkClientKey: link.clientKey });
+        firstUses.set(comparisonKey, { firstCardClientKey: clientKey, firstLinkClientKey: link.clientKey });
       } else if (details.firstCardClientKey !== clientKey) {
         const path = `cards[${sourceIndex}].links[${link.sourceIndex}].url`;
         const options = { severity: "warning", sourceIndex, clientKey, path, details } as const;

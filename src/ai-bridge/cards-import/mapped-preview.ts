@@ -21,7 +21,7 @@ export function buildMappedPreview(
   lifecycleResolutions: LifecycleResolution[],
 ): { body: PreviewBody; payload: Omit<CardsImportPayload, "previewChecksum"> } {
   const { cards, mappings, validationWarnings } = payload;
-  const { rows, nextConfig } = placeRows(payload, data);
+  const { rows, nextConfig } = placeRows(payload, data.config);
   const lifecycle = buildLifecycle(data, nextConfig, lifecycleResolutions, payload.projectNumbers);
   const views = rows.map(({ view }) => view);
   const includedCount = mappings.filter(({ included }) => included).length;
@@ -91,8 +91,7 @@ export function createPlan(
 ): EffectivePlan {
   const mappings = rows.flatMap(({ view: { clientKey, target }, placement }) => {
     if (!target || !placement) return [];
-    const { card, diff } = placement;
-    return [{ clientKey, target, destructive: diff.destructive, cardChecksum: checksumValue(card) }];
+    return [{ clientKey, target, cardChecksum: checksumValue(placement.card) }];
   });
   return { mappings, lifecycle: { disappearingProjectIds, appearingProjectIds, resolutions } };
 }

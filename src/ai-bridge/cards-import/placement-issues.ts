@@ -8,24 +8,19 @@ import type {
   ProposedLink,
 } from "../../../model/ai-bridge/cards-import.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { type CardToPlace, getLinkStrategy } from "./continued-cards.ts";
-import type { PlacedCard } from "./placement.ts";
+import { isSameLink } from "./comparison.ts";
+import { type CardToPlace, getLinkStrategy } from "./placement.ts";
 
 /** Only links that the user has decided on are looked at. */
-export function findLinkIssues(
-  { proposal, mapping, occupant }: CardToPlace,
-  { links: placedLinks }: PlacedCard,
-): CardsImportIssue[] {
+export function findLinkIssues({ proposal, mapping, occupant }: CardToPlace): CardsImportIssue[] {
   const chosen = proposal.links.flatMap((link) => {
     const decision = mapping.linkDecisions.find(({ clientKey }) => clientKey === link.clientKey);
     return decision?.included ? [{ link, isAcknowledged: decision.duplicateAcknowledged }] : [];
   });
   const report = (code: string, message: string, { clientKey: field }: ProposedLink) =>
     reportRow(mapping, code, message, { field: field ?? undefined });
-  const isPresent = (link: ProposedLink) => {
-    const value = placedLinks.find(({ proposed }) => proposed === link)?.record.value;
-    return occupant.links.some((present) => present.type === "url" && toHref(present.value) === toHref(value));
-  };
+  const isPresent = ({ url }: ProposedLink) =>
+    occupant.links.some((present) => isSameLink(present, { label: "", type: "url", value: url ?? "" }));
   const isAddition = getLinkStrategy(proposal) === "merge_append";
   return chosen.flatMap(({ link, isAcknowledged }) => {
     if (link.rejected) return report("URL_INVALID", "Rejected URL нельзя включить в mapping.", link);
@@ -74,9 +69,4 @@ export function reportRow(
   options: Partial<Pick<CardsImportIssue, "field" | "details">> = {},
 ): CardsImportIssue {
   return createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { ...options, clientKey });
-}
-
-/** One address can be written in several ways. */
-function toHref(address: string | undefined): string | undefined {
-  return address !== undefined && URL.canParse(address) ? new URL(address).href : address;
 }

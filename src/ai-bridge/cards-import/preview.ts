@@ -8,6 +8,7 @@ import type { TokenEntry } from "../token-registry.ts";
 import { type CardsImportPayload, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
 import { judgeAnswer } from "./judge-answer.ts";
 import { collectOwnLinks } from "./own-links.ts";
+import { isTakenByDefault } from "./placement.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 import { listRejectedLinks } from "./proposed-links.ts";
 import { bindToData, createTargetCatalog } from "./snapshot.ts";
@@ -25,9 +26,8 @@ export function previewAnswer(
   promptContext: TokenEntry<PromptContextPackage> | null,
 ): AnswerPreview {
   const promised = promptContext?.payload ?? null;
-  const shownCards = promised?.cardReferences ?? null;
   const { config } = data;
-  const judged = judgeAnswer(answer, { promised, config, ownLinks: collectOwnLinks(config, shownCards) });
+  const judged = judgeAnswer(answer, { promised, config, ownLinks: collectOwnLinks(config, promised) });
   const { entries, errors, warnings, counts, schemaChecksum } = judged;
   const cards = entries.flatMap(({ normalized }) => (normalized ? [normalized] : []));
   const rejectedValues = listRejectedLinks(cards);
@@ -40,8 +40,6 @@ export function previewAnswer(
     promptContext: {
       used: promptContext !== null,
       state: promptContext ? "active" : "not_used",
-      createdAt: promptContext?.createdAt ?? null,
-      goal: promised?.goal ?? null,
       packageChecksum: promptContext?.payloadChecksum ?? null,
       expiresAt: promptContext?.expiresAt ?? null,
     },
@@ -92,7 +90,7 @@ export function previewAnswer(
   if (normalizedPayloadChecksum === null) return { body, payload: null };
   const placement = { mappings, effectivePlan: null, projectNumbers: null };
   const checksums = { schemaChecksum, normalizedPayloadChecksum };
-  return { body, payload: { ...shared, ...checksums, cards, shownCards, validationWarnings: warnings, ...placement } };
+  return { body, payload: { ...shared, ...checksums, cards, validationWarnings: warnings, ...placement } };
 }
 
 /** The identifiers of cards stay on the server. */
@@ -114,7 +112,7 @@ function createInitialMapping({ clientKey, links }: NormalizedCardProposal): Car
     },
     linkDecisions: links.map((link) => ({
       clientKey: link.clientKey ?? "",
-      included: !link.rejected && !link.duplicateWithinProposal,
+      included: isTakenByDefault(link),
       duplicateAcknowledged: false,
     })),
   };

@@ -9,7 +9,7 @@ import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { ALLOWED_PROJECT_STATUSES, type DashboardConfig } from "../../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, listOf, ownMember } from "../../../model/json.ts";
-import { sanitizeImportedText } from "../context/sanitize-text.ts";
+import { sanitizeText } from "../context/sanitize-text.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { createCardsIssue } from "./cards-issues.ts";
 import type { OwnLinks } from "./own-links.ts";
@@ -19,7 +19,7 @@ const { maxCardTitleLength, maxCardIconLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
 /** A proposal as the server keeps it, with the identifier of the card that its reference stands for. */
 export interface NormalizedCardProposal extends CardProposal {
-  reference: CardProposal["reference"] & { cardId: string | null };
+  reference: CardProposal["reference"] & { cardId: string | null; shownLinks: string[] };
 }
 
 export interface CardProposalEntry {
@@ -63,7 +63,7 @@ export function normalizeCard(rawCard: unknown, sourceIndex: number, context: An
   const cleanText = (member: "title" | "icon", maxLength: number) => {
     const value = rawCard[member];
     const options = { field: `${cardPath}.${member}`, maxLength, warnings: textWarnings };
-    return typeof value === "string" ? sanitizeImportedText(value, options) : value;
+    return typeof value === "string" ? sanitizeText(value, options) : value;
   };
   const title = cleanText("title", maxCardTitleLength);
   const icon = cleanText("icon", maxCardIconLength);
@@ -131,8 +131,8 @@ function resolveReference(
   const needsCard = intendedOperation === "update_existing_card" || intendedOperation === "add_links_to_existing_card";
   const shown = needsCard && isText ? ownMember(promised?.cardReferences ?? {}, cardRef) : undefined;
   if (shown) {
-    const { cardId } = shown;
-    return { status: "resolved", cardRef: cardRef as string, cardId, card: locateCard(config, cardId) };
+    const { cardId, shownLinks } = shown;
+    return { status: "resolved", cardRef: cardRef as string, cardId, shownLinks, card: locateCard(config, cardId) };
   }
 
   if (!needsCard) {
@@ -150,6 +150,7 @@ function resolveReference(
     status: isText ? "unresolved" : "not_required",
     cardRef: (cardRef ?? null) as string | null,
     cardId: null,
+    shownLinks: [],
     card: null,
   };
 }
@@ -170,11 +171,9 @@ function checkContents(
   addError: AddError,
 ): void {
   if (cardType !== "empty") {
-    // An update may leave them as they are. Perhaps the assistant wasn't even shown them.
-    const isMissing = (value: unknown) =>
-      value === null ? intendedOperation !== "update_existing_card" : !value || typeof value !== "string";
-    if (isMissing(title)) addError("REQUIRED_FIELD_MISSING", "Card title обязателен.", "title");
-    if (isMissing(icon)) addError("REQUIRED_FIELD_MISSING", "Card icon обязателен.", "icon");
+    const isFilled = (value: unknown) => typeof value === "string" && value !== "";
+    if (!isFilled(title)) addError("REQUIRED_FIELD_MISSING", "Card title обязателен.", "title");
+    if (!isFilled(icon)) addError("REQUIRED_FIELD_MISSING", "Card icon обязателен.", "icon");
     return;
   }
   const isEmpty = [givenTitle, givenIcon, project].every((value) => value === null) && listOf(links).length === 0;

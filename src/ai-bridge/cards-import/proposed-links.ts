@@ -1,13 +1,11 @@
 import type { CardsImportIssue, ProposedLink, RejectedImportValue } from "../../../model/ai-bridge/cards-import.ts";
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
-import { sanitizeImportedText } from "../context/sanitize-text.ts";
-import type { UrlRefusalReason } from "../context/sanitize-url.ts";
+import { sanitizeText } from "../context/sanitize-text.ts";
+import { sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { isShort } from "./match-links.ts";
-import type { OwnLinks } from "./own-links.ts";
-import { cleanAddress } from "./proposed-address.ts";
+import { getComparisonKey, normalizeExistingUrl } from "./link-view.ts";
+import { keepOwnText, type OwnLinks } from "./own-links.ts";
 
 const { maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -77,20 +75,19 @@ function normalizeLink(
   if (rawLink.linkType !== "url") {
     addError("AI_CARDS_IMPORT_LINK_TYPE_INVALID", "AI import поддерживает только linkType=url.", "linkType");
   }
-  const textWarnings: ContextWarning[] = [];
-  const textOptions = { field: `${path}.title`, maxLength: maxLinkTitleLength, warnings: textWarnings };
-  const title = typeof rawLink.title === "string" ? sanitizeImportedText(rawLink.title, textOptions) : null;
+  const textOptions = { maxLength: maxLinkTitleLength };
+  const title = typeof rawLink.title === "string" ? sanitizeText(rawLink.title, textOptions) : null;
   if (!title) addError("AI_CARDS_IMPORT_REQUIRED_FIELD_MISSING", "Link title обязателен.", "title");
 
   const address = sanitizeImportUrl(rawLink.url, `${path}.url`);
   if (!address.available) errors.push(address.error);
   const { url, comparisonKey, normalizations } = address;
-  const lookalikes = earlierLinks.filter((link) => url !== null && link.url === url);
-  // The user may have several links that look the same in the short form. So many are no repeats.
-  const isHandedBack = comparisonKey !== null && isShort({ url, comparisonKey, normalizations });
-  const ownCount = isHandedBack ? (ownLinks.get(comparisonKey)?.length ?? 0) : 0;
-  const original = lookalikes.length >= ownCount ? lookalikes[0] : undefined;
-  const duplicateOf = original?.clientKey ?? null;
+  // Only the name and the address together make it one of the user's own links; all others are taken as they stand.
+  const namedLink = ownLinks.named.get(clientKey ?? "");
+  const own = namedLink && normalizeExistingUrl(namedLink) === comparisonKey ? namedLink : null;
+  const isGone = !namedLink && /^own_[\da-f]{10}$/.test(clientKey ?? "");
+  const original = earlierLinks.find((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
+  const duplicateOf = own ? null : (original?.clientKey ?? null);
   const duplicateWarning = createCardsIssue(
     "AI_CARDS_IMPORT_URL_DUPLICATE",
     "URL повторяется внутри proposal и по умолчанию исключён.",
@@ -99,23 +96,20 @@ function normalizeLink(
   return {
     sourceIndex,
     clientKey,
-    title,
+    title: own ? keepOwnText(own.label, title, maxLinkTitleLength) : title,
     linkType: rawLink.linkType === "url" ? "url" : null,
-    url,
-    comparisonKey,
+    url: own ? own.value : url,
+    // One that was shown and has gone since stands for no other link.
+    comparisonKey: isGone && ownLinks.shownNames.includes(clientKey ?? "") ? null : comparisonKey,
+    isOwn: own !== null,
+    isPartial: !own && (isGone || ownLinks.shortenedUrls.includes(url ?? "")),
     rejected: !address.available,
     rejectionReason: address.available ? null : address.reason,
     duplicateWithinProposal: duplicateOf !== null,
     duplicateOf,
     normalizations,
     errors,
-    warnings: [
-      ...textWarnings.map(({ code, message, field }) =>
-        createCardsIssue(code, message, { ...owner, severity: "warning", path: field }),
-      ),
-      ...(original ? [duplicateWarning] : []),
-      ...address.warnings,
-    ],
+    warnings: [...(duplicateOf === null ? [] : [duplicateWarning]), ...address.warnings],
   };
 }
 
@@ -125,7 +119,7 @@ export function readClientKey(value: unknown): string | null {
 
 /** Drops what may be private in an address, and says so; an address that can't be used at all is refused by itself. */
 function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
-  const address = cleanAddress(rawValue);
+  const address = sanitizeHttpUrl(rawValue);
   if (!address.available) {
     const { reason } = address;
     const code = `AI_CARDS_IMPORT_URL_${REFUSAL_CODES[reason]}`;
@@ -133,14 +127,22 @@ function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
     const error = createCardsIssue(code, message, { blocking: false, path, field: "url" });
     return { available: false, url: null, comparisonKey: null, normalizations: [], warnings: [], reason, error };
   }
-  const warnings = address.normalizations.map((kind) =>
+  const kinds: [kind: string, isRemoved: boolean][] = [
+    ["credentials_removed", address.credentialsOmitted],
+    ["query_removed", address.queryOmitted],
+    ["fragment_removed", address.fragmentOmitted],
+    ["pathname_omitted", address.pathOmitted],
+  ];
+  const normalizations = kinds.filter(([, isRemoved]) => isRemoved).map(([kind]) => kind);
+  const warnings = normalizations.map((kind) =>
     createCardsIssue(
       "AI_CARDS_IMPORT_URL_SANITIZED",
       "URL безопасно нормализован; скрытые компоненты не будут импортированы.",
       { severity: "warning", path, field: "url", details: { kind } },
     ),
   );
-  return { ...address, warnings };
+  const { displayUrl: url } = address;
+  return { available: true, url, comparisonKey: getComparisonKey(address), normalizations, warnings };
 }
 
 const REFUSAL_CODES: Record<UrlRefusalReason, string> = {

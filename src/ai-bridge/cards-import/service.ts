@@ -2,8 +2,15 @@ import type { CardsImportPreview } from "../../../model/ai-bridge/cards-import.t
 import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext, type TasksContext } from "../../tasks/store.ts";
 import { parseCardsImportJson } from "../answers/strict-json.ts";
+import { checksumDashboard } from "../binding.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
-import { defaultAiBridgeCardsPromptRegistryService, type PromptContexts } from "../prompts/prompt-contexts.ts";
+import {
+  defaultAiBridgeCardsPromptRegistryService,
+  importedDashboards,
+  type PromptContextPackage,
+  type PromptContexts,
+} from "../prompts/prompt-contexts.ts";
+import type { TokenEntry } from "../token-registry.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews, sealPreview } from "./import-payload.ts";
 import { buildMappedPreview } from "./mapped-preview.ts";
@@ -40,6 +47,7 @@ export function createAiBridgeCardsImportService({
       const answer = parseCardsImportJson(jsonText);
       const data = readData();
       const promptContext = promptContextToken === null ? null : promptRegistry.read(promptContextToken);
+      if (promptContext) assertSameDashboard(promptContext, data);
       const preview = previewAnswer(answer, data, promptContext);
       const { payload } = preview;
       return sealPreview(
@@ -67,6 +75,16 @@ export function createAiBridgeCardsImportService({
 }
 
 export const defaultAiBridgeCardsImportService = createAiBridgeCardsImportService();
+
+/** What the request has shown must still be there. */
+function assertSameDashboard(
+  { payload: { dashboardChecksum }, payloadChecksum }: TokenEntry<PromptContextPackage>,
+  { config }: TasksContext,
+): void {
+  if ([dashboardChecksum, importedDashboards.get(payloadChecksum)].includes(checksumDashboard(config))) return;
+  const message = "Prompt Context reference устарел после изменения Config.";
+  throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_REFERENCE_CONTEXT_STALE", message, null, 409);
+}
 
 /** The tasks count only once the placement has an effect on them. */
 function assertSameData({ binding }: CardsImportPayload, current: DataChecksums): void {

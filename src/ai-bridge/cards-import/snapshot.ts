@@ -2,7 +2,6 @@ import { createHash } from "node:crypto";
 import type { CardsImportBinding, TargetCatalog } from "../../../model/ai-bridge/cards-import.ts";
 import { writeSorted } from "../../../model/json.ts";
 import type { TasksContext } from "../../tasks/store.ts";
-import { checksumValue } from "../stable-json.ts";
 import { summarizeCard } from "./link-view.ts";
 
 export type DataChecksums = Omit<CardsImportBinding, "tasksBindingRequired">;
@@ -34,7 +33,7 @@ export function createTargetCatalog({ config }: Pick<TasksContext, "config">): T
       title,
       icon,
       current: workspaceId === config.activeWorkspaceId,
-      slots: blocks.map((card, index) => ({ ...summarizeCard(card, index + 1), cardChecksum: checksumValue(card) })),
+      slots: blocks.map((card, index) => summarizeCard(card, index + 1)),
     })),
   };
 }

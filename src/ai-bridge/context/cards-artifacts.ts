@@ -12,6 +12,7 @@ import {
 } from "../../../model/dashboard.ts";
 import { ownMember } from "../../../model/json.ts";
 import type { TaskRecord, TaskState } from "../../../model/tasks/state.ts";
+import { nameLinks } from "./link-names.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
@@ -114,16 +115,17 @@ function describeProject({ id = "", projectMeta }: CardRecord, { state, options 
 function describeLinks({ links, warnings }: CardsSelection, cardRefs: ReadonlyMap<string | undefined, string>) {
   const cardUrls: CardsArtifacts["cardUrls"] = [];
   const localReferences: CardsArtifacts["localReferences"] = [];
+  const names = new Map(links.flatMap(({ card }) => [...nameLinks(card.raw)].map(([name, link]) => [link, name])));
   let omittedUnsafeValueCount = 0;
   for (const [index, { raw, card, linkIndex }] of links.entries()) {
-    const linkRef = nameLink(index);
+    const linkRef = `L${index + 1}`;
     const field = `artifacts.links.${linkRef}`;
     const title = sanitizeText(raw.label, { field: `${field}.title`, warnings });
     const link = { linkRef, sourceCardRef: refOf(cardRefs, card.raw), order: linkIndex + 1, title };
     if (raw.type === "url") {
       const address = sanitizeHttpUrl(raw.value, { field: `${field}.url`, warnings });
       if (address.available) {
-        cardUrls.push({ ...link, type: "url", url: address.displayUrl });
+        cardUrls.push({ ...link, clientKey: names.get(raw) ?? "", type: "url", url: address.displayUrl });
         continue;
       }
       const message = "Небезопасная или локальная URL-ссылка исключена из Safe Context.";
@@ -137,11 +139,6 @@ function describeLinks({ links, warnings }: CardsSelection, cardRefs: ReadonlyMa
     omittedUnsafeValueCount += 1;
   }
   return { cardUrls, localReferences, omittedUnsafeValueCount };
-}
-
-/** "L1", "L2" and so on over all selected links. */
-export function nameLink(index: number): string {
-  return `L${index + 1}`;
 }
 
 const REFERENCE_TYPES: Record<string, "local_folder" | "local_file" | "local_app"> = {

@@ -1,7 +1,6 @@
 import type { Availability, ContextCatalog, ContextCatalogLists } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { AI_BRIDGE_CATALOG_VERSION, type AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
-import { checksumValue } from "../stable-json.ts";
 import { createCardsFrame, createTasksFrame } from "./documents.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
@@ -94,7 +93,6 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       workspaceId: card.workspace.raw.id,
       label: clean(raw.label),
       cardTitle: clean(card.raw.title),
-      targetChecksum: checksumValue(raw.value),
       type: raw.type,
       order: linkIndex + 1,
       ...judgeAvailability(raw.type, raw.value),
@@ -106,7 +104,6 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
         selectorId,
         label: clean(raw.label),
         cardTitle: clean(card.raw.title),
-        targetChecksum: checksumValue(raw.value),
         ...judgeAvailability(raw.type, raw.value),
       })),
     taskAttachments: [...snapshot.taskAttachments.values()].map(({ selectorId, raw, task }) => ({

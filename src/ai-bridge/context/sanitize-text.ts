@@ -1,8 +1,6 @@
 import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { toText } from "../../../model/json.ts";
-import { hidePaths } from "./hide-paths.ts";
-import { hideGeneratedKeys, hideNamedSecrets, hideSecrets } from "./hide-secrets.ts";
 import { removeInvisible } from "./invisible-characters.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
@@ -14,45 +12,32 @@ export interface TextOptions {
   warnings?: ContextWarning[];
 }
 
-/**
- * A text of the user for others to read: without control characters, local paths, secrets and unsafe parts of web
- * addresses, cut to its limit.
- */
-export function sanitizeText(rawValue: unknown, options: TextOptions = {}): string {
-  return clean(rawValue, options, (text, reduce) => hideGeneratedKeys(reduce(hideSecrets(text))));
-}
-
-/** A text that comes in: it is no secret of the user, so it loses only what can't be anything else. */
-export function sanitizeImportedText(rawValue: unknown, options: TextOptions = {}): string {
-  return clean(rawValue, options, (text, reduce) => reduce(hideNamedSecrets(text)));
-}
-
-function clean(
+/** The text without control characters, local paths, secrets and unsafe parts of web addresses, cut to its limit. */
+export function sanitizeText(
   rawValue: unknown,
-  { field = "text", maxLength = AI_BRIDGE_CONTEXT_LIMITS.maxTitleLength, warnings = [] }: TextOptions,
-  hide: (text: string, reduce: (text: string) => string) => string,
+  { field = "text", maxLength = AI_BRIDGE_CONTEXT_LIMITS.maxTitleLength, warnings = [] }: TextOptions = {},
 ): string {
-  const whole = toText(rawValue);
-  const given = takeBeginning(whole, maxLength);
-  const visible = removeInvisible(given.replace(/\r\n?/g, "\n"));
-  const text = hide(hidePaths(visible), (rest) => reduceUrls(rest, field, warnings)).trim();
+  const given = toText(rawValue);
+  const text = removeInvisible(given.replace(/\r\n?/g, "\n"))
+    .replace(WINDOWS_PATH, "[redacted-path]")
+    .replace(POSIX_PATH, "[redacted-path]")
+    .replace(BEARER_TOKEN, "Bearer [redacted-secret]")
+    .replace(ADDRESS_PASSWORD, "[redacted-secret]")
+    .replace(NAMED_SECRET, "$1=[redacted-secret]")
+    .replace(WEB_ADDRESS, (found) => {
+      const address = found.replace(CLOSING_MARKS, "");
+      const verdict = sanitizeHttpUrl(address, { field, warnings });
+      return (verdict.available ? verdict.displayUrl : "[redacted-url]") + found.slice(address.length);
+    })
+    .trim();
   if (text !== given.trim()) {
     const message = "Управляющие символы, пути, секреты или небезопасные URL были очищены.";
     addWarning(warnings, { code: "AI_CONTEXT_TEXT_SANITIZED", field, message });
   }
-  if (text.length <= maxLength && given === whole) return text;
+  if (text.length <= maxLength) return text;
   const message = `Текстовое поле усечено до ${maxLength} символов.`;
   addWarning(warnings, { code: "AI_CONTEXT_TEXT_TRUNCATED", field, message });
   return `${cutText(text, maxLength - 1).trimEnd()}…`;
-}
-
-/** As much of a long text as can matter, up to the end of a word: half a secret might not look like one. */
-function takeBeginning(text: string, maxLength: number): string {
-  const reach = 2 * (maxLength + AI_BRIDGE_CONTEXT_LIMITS.maxRawUrlLength);
-  if (text.length <= reach) return text;
-  const beginning = text.slice(0, reach);
-  const lastBlank = beginning.search(/\s\S*$/);
-  return lastBlank < 0 ? beginning : beginning.slice(0, lastBlank);
 }
 
 /** The beginning of a text; a character that the cut would split is left out. */
@@ -60,33 +45,26 @@ export function cutText(text: string, maxLength: number): string {
   return text.slice(0, Math.max(maxLength, 0)).replace(/[\ud800-\udbff]$/, "");
 }
 
-/**
- * Brackets and quotes usually end an address in a text. In its path and query they belong to it when it goes on behind
- * them, so that nothing of a query stays behind.
- */
-const WEB_ADDRESS = new RegExp(
+/** "C:\Program Files\App" and "\\server\share": behind a blank a path goes on where the next word holds a backslash. */
+const WINDOWS_PATH =
+  /(?:(?<![A-Za-z\d_])[A-Za-z]:[\\/]|\\\\[^\s"'<>|]+\\)[^\s"'<>|]+(?: [^\s"'<>|\\:]+\\[^\s"'<>|]*)*/g;
+/** Also within a web address, which then loses its query too. */
+const POSIX_PATH =
+  /\/(?:tmp|var|home|Users|mnt|opt|etc|private|srv|root|data)(?:\/[\p{L}\p{M}\p{N}._~:@%+=-]+)+(?:[?#][^\s"'<>]+)?/gu;
+const BEARER_TOKEN = /(?<![A-Za-z\d_])Bearer\s+[\w.~+/=-]{8,}/gi;
+/** "postgres://user:secret@host"; web addresses lose theirs with the rest that they hide. */
+const ADDRESS_PASSWORD = /(?<=(?<!https?):\/\/[^\s/:@]{0,64}:)[^\s/@]+(?=@)/gi;
+/** As in settings ("DB_PASSWORD=x"), JSON ("clientSecret": "x y") and headers ("Authorization: Basic x", "Cookie: a=x; b=y"). */
+const NAMED_SECRET = new RegExp(
   [
-    String.raw`https?:\/\/(?:(?:[^\s<>«»{}[\]"'/?#]*@)?\[[\da-f:.]+\][:\d]*|[^\s<>«»{}[\]"'/?#]+)`,
-    String.raw`(?:(?:\/|\[redacted-[a-z]+\])(?:[^\s<>«»{}[\]"'?#]|\[[^\s<>[\]]*\]|[{}'](?=[\w/{]))*)?`,
-    String.raw`(?:[?#](?:[^\s<>«»{}[\]"']|\[[^\s<>[\]]*\]?|\{[^\s<>{}]*\}?|[\]}"'](?=[\p{L}\p{N}_=&%[{]))*)?`,
+    "((?:token|api[_-]?key|secret|password|authorization|cookie|session|signature|",
+    // "Пароль: обсудить" is a plan.
+    String.raw`пароль(?=\s*[:=]\s*[^\s,;]{0,40}[A-Za-z\d]))["']?)\s*[:=]\s*`,
+    String.raw`(?:Basic\s+)?(?:"[^"\n]*"|'[^'\n]*'|«[^«»\n]*»|[^\s,;]+(?:; ?[^\s,;=]+=[^\s,;]+)*)`,
   ].join(""),
-  "giu",
+  "gi",
 );
-
-function reduceUrls(text: string, field: string, warnings: ContextWarning[]): string {
-  return text.replace(WEB_ADDRESS, (found) => {
-    const end = findEndOfAddress(found);
-    const address = found.slice(0, end);
-    // What was hidden in the path before stays visible as such.
-    const hidden = address.match(/^[^?#]*?(\[redacted-[^?#]*)/)?.[1] ?? "";
-    const verdict = sanitizeHttpUrl(address.replace(hidden, ""), { field, warnings });
-    return `${verdict.available ? verdict.displayUrl : "[redacted-url]"}${hidden}${found.slice(end)}`;
-  });
-}
-
-/** Closing punctuation belongs to the sentence. A loop, as a pattern would take seconds on a long line of dots. */
-function findEndOfAddress(found: string): number {
-  let end = found.length;
-  while (end > 0 && "),.;!?…”`".includes(found.charAt(end - 1))) end -= 1;
-  return end;
-}
+/** Brackets end it, but for those in its query: "?filter[id]=7". */
+const WEB_ADDRESS = /https?:\/\/(?:\[[\da-f:.]+\])?[^\s<>{}[\]"'«»?]*(?:\?(?:[^\s<>{}[\]"'«»]|\[[^\s<>[\]]*\])*)?/gi;
+/** They belong to the sentence. Looking back keeps a long line of dots from taking seconds. */
+const CLOSING_MARKS = /(?<![),.;!?…])[),.;!?…]+$/;

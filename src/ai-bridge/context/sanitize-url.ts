@@ -66,10 +66,9 @@ export function sanitizeHttpUrl(
 
 /** Whether a host name is that of this computer or of a network that the public can't reach. */
 export function isPrivateHostname(hostname: unknown): boolean {
-  // A name may end in the dot of the root, which changes nothing about where it leads.
-  const host = toText(hostname).toLowerCase().replace(/^\[/, "").replace(/\]$/, "").replace(/\.$/, "");
+  const host = toText(hostname).toLowerCase().replace(/^\[/, "").replace(/\]$/, "");
   if (host === "" || host === "localhost" || /\.(?:local|localhost)$/.test(host)) return true;
-  if (host.includes(":")) return isPrivateIpv6(host);
+  if (host.includes(":")) return /^(?:::1?|0:0:0:0:0:0:0:1)$|^f(?:[cd]|e[89ab])/.test(host);
   if (!host.includes(".")) return true;
   return /^\d{1,3}(?:\.\d{1,3}){3}$/.test(host) && isPrivateIpv4(host.split(".").map(Number));
 }
@@ -86,16 +85,6 @@ function isPrivateIpv4([first = 0, second = 0, ...rest]: number[]): boolean {
   if (first === 100) return second >= 64 && second <= 127;
   if (first === 172) return second >= 16 && second <= 31;
   return (first === 169 && second === 254) || (first === 192 && second === 168);
-}
-
-function isPrivateIpv6(host: string): boolean {
-  // An IPv4 address in the clothes of IPv6, as the parser writes it.
-  const [, high, low] = host.match(/^::ffff:([\da-f]{1,4}):([\da-f]{1,4})$/) ?? [];
-  if (high && low) {
-    const [first, second] = [Number.parseInt(high, 16), Number.parseInt(low, 16)];
-    return isPrivateIpv4([first >> 8, first & 255, second >> 8, second & 255]);
-  }
-  return ["::", "::1", "0:0:0:0:0:0:0:1"].includes(host) || /^(?:fc|fd|fe[89ab])/.test(host);
 }
 
 function isSafeSegment(segment: string): boolean {

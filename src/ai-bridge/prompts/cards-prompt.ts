@@ -65,17 +65,16 @@ const INSTRUCTIONS = [
 
 const FIELD_RULES = [
   "clientKey is a unique response-local key. It is not a backend card ID or link ID. A link of the Safe Context that you " +
-    "keep, move or rename takes its linkRef as clientKey and keeps its url unchanged.",
+    "keep, move or rename keeps its clientKey and its url unchanged.",
   "intendedOperation must be an allowed operation from the generation request. update_existing_card repeats whatever of the " +
     "card stays as it is: its storedKind as cardType, its title, its icon and its project status.",
   "referenceCardRef must be an allowed cardRef for existing-card operations, otherwise null.",
   "cardType is collection, project, or empty only when the schema allows it.",
   "empty is proposal-level intent only. It is not a persisted Config kind and identifies no slot.",
-  "title and icon describe proposed content. Null values are for empty proposals where allowed, and in update_existing_card " +
-    "for what the Safe Context does not show.",
+  "title and icon describe proposed content. Null values are for empty proposals where allowed.",
   "project may contain only allowed project status values, and only for project cards. Otherwise it is null.",
   "links are ordered. The array keeps the desired order. For update_existing_card it replaces the links that the Safe " +
-    "Context shows of the card: repeat those that stay. An empty array leaves them as they are.",
+    "Context shows of the card: repeat those that stay.",
   "linkType must be url. File, folder, app, command, local path, local reference, and executable targets are forbidden.",
   "URLs must be public HTTP or HTTPS without credentials, query, fragment, private or local hosts, or non-standard ports.",
   "Local reference metadata of the Safe Context is informational only and must never become output.",

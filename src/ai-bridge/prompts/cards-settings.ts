@@ -1,6 +1,5 @@
 import { CARD_OPERATIONS, type CardOperation } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import { chooseLinksPerCard, limitLinksPerCard } from "../../../model/ai-bridge/links-per-card.ts";
 import {
   type CardsPromptSettings,
   concernsNewCard,
@@ -11,13 +10,9 @@ import type { JsonObject } from "../../../model/json.ts";
 import { AiBridgePromptError, CODE_PREFIXES } from "./prompt-error.ts";
 import type { SettingRules } from "./setting-rules.ts";
 
-export interface CheckedCardsSettings extends Required<Omit<CardsPromptSettings, "maxLinksPerCard">> {
-  /** Null when the user leaves it to the program. */
-  maxLinksPerCard: number | null;
-}
+export type CheckedCardsSettings = Required<CardsPromptSettings>;
 
 export interface CardsGenerationSettings extends CheckedCardsSettings {
-  maxLinksPerCard: number;
   slotMapping: "manual-preview";
   cardIdAssignment: "backend-only";
 }
@@ -48,13 +43,9 @@ export const CARDS_SETTING_NAMES: readonly (keyof CardsPromptSettings)[] = [
   "additionalGuidance",
 ];
 
-function readLinksPerCard(
-  { maxLinksPerCard: count }: JsonObject,
-  maxCards: number,
-  rules: SettingRules,
-): number | null {
-  if (count === undefined) return null;
-  const limit = Math.min(LIMITS.maxLinksPerCard, limitLinksPerCard(maxCards));
+function readLinksPerCard(settings: JsonObject, maxCards: number, rules: SettingRules): number {
+  const { maxLinksPerCard: count = LIMITS.defaultLinksPerCard } = settings;
+  const limit = Math.min(LIMITS.maxLinksPerCard, LIMITS.maxTotalCardLinks / maxCards);
   if (Number.isInteger(count) && (count as number) >= 0 && (count as number) <= limit) return count as number;
   const message = "{field} превышает безопасный лимит.";
   return rules.refuse("maxLinksPerCard", message, { code: "SETTING_LIMIT_EXCEEDED" });
@@ -76,7 +67,7 @@ function readOperations(settings: JsonObject, allowsEmpty: boolean, rules: Setti
   return CARD_OPERATIONS.filter((operation) => wanted.includes(operation));
 }
 
-/** Without a card to refer to, existing cards can't be changed. A card that is sorted anew keeps room for its links. */
+/** Without a card to refer to, existing cards can't be changed. */
 export function normalizeCardsGenerationSettings(
   settings: CheckedCardsSettings,
   { artifacts }: CardsSafeContext,
@@ -88,12 +79,5 @@ export function normalizeCardsGenerationSettings(
     const message = "Нет доступной операции для выбранного Cards Safe Context.";
     throw new AiBridgePromptError(`${CODE_PREFIXES.cards}OPERATION_MISSING`, message);
   }
-  const maxLinksPerCard = settings.maxLinksPerCard ?? chooseLinksPerCard(settings.maxCards, artifacts.cardUrls);
-  return {
-    ...settings,
-    maxLinksPerCard,
-    allowedOperations,
-    slotMapping: "manual-preview",
-    cardIdAssignment: "backend-only",
-  };
+  return { ...settings, allowedOperations, slotMapping: "manual-preview", cardIdAssignment: "backend-only" };
 }

@@ -9,9 +9,9 @@ import { createTokenRegistry, type TokenRegistry } from "../token-registry.ts";
 export interface PromptContextPackage {
   registryVersion: 1;
   domain: "cards";
-  /** In the user's words, by which he knows the request again. */
-  goal: string;
   binding: ContextBinding;
+  /** The request ends when this changes. */
+  dashboardChecksum: string;
   contextChecksum: string;
   schemaChecksum: string;
   settingsChecksum: string;
@@ -20,6 +20,8 @@ export interface PromptContextPackage {
   /** By "C1", "C2" and so on. */
   cardReferences: Record<string, AdvisoryCardReference>;
   referenceMapChecksum: string;
+  /** Nobody can tell which link is meant by one of these alone. */
+  shortenedUrls: string[];
 }
 
 export type PromptContexts = Pick<TokenRegistry<PromptContextPackage>, "create" | "read">;
@@ -28,6 +30,9 @@ export interface PromptContextsOptions {
   recoveryGate?: AiBridgeGate;
   now?: () => Date;
 }
+
+/** The dashboards that imports have made, by the packages of their requests: for the rest of an answer they are no change. */
+export const importedDashboards = new Map<string, string>();
 
 /** Keeps the packages from the prompt until its answer comes back. */
 export function createAiBridgeCardsPromptRegistryService({

@@ -4,7 +4,8 @@ import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { stableClone } from "../../../model/json.ts";
 import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
-import { listCardReferences } from "../context/card-references.ts";
+import { checksumDashboard } from "../binding.ts";
+import { listCardReferences, listShortenedUrls } from "../context/card-references.ts";
 import { createCardsPreview, createTasksPreview } from "../context/preview.ts";
 import { openSnapshot } from "../context/selection.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
@@ -37,16 +38,14 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
   /** Keeps under a token what the answer to a prompt may do, and which cards it speaks of. */
   function remember(
     { binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum }: PromptResult,
-    { goal, constraints, cardReferences }: Pick<PromptContextPackage, "goal" | "constraints" | "cardReferences">,
+    promised: Pick<PromptContextPackage, "dashboardChecksum" | "constraints" | "cardReferences" | "shortenedUrls">,
   ) {
     return cardsPromptRegistry.create({
       registryVersion: 1,
       domain: "cards",
-      goal,
       ...{ binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum },
-      constraints,
-      cardReferences,
-      referenceMapChecksum: checksumValue(cardReferences),
+      ...promised,
+      referenceMapChecksum: checksumValue(promised.cardReferences),
     });
   }
 
@@ -71,9 +70,10 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
       const result = createPromptResult({ preview, requestWarnings, ...composed }, limits);
       const cardReferences = listCardReferences(snapshot, contextRequest);
       const { token, expiresAt, payloadChecksum } = remember(result, {
-        goal: settings.goal,
+        dashboardChecksum: checksumDashboard(snapshot.config),
         constraints,
         cardReferences,
+        shortenedUrls: listShortenedUrls(snapshot, contextRequest),
       });
       const { prompt, jsonSchema, jsonSchemaText, metrics, warnings, softLimitExceeded, ...identity } = result;
       return {

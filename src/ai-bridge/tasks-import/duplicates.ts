@@ -112,12 +112,11 @@ function isSame(left: ComparedTask, right: ComparedTask, dateFields: DateField[]
   );
 }
 
-/** Up to 1 for the same title, whatever else differs; 0 for a task that is the same in all, or not similar. */
+/** Below 1, and 0 for what is not similar. */
 function rateSimilarity(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): number {
-  if (left.title.normalized === right.title.normalized) return isSame(left, right, dateFields) ? 0 : 1;
   if (!isCompatible(left, right, dateFields)) return 0;
   const score = compareTitles(left.title, right.title, similarTitleThreshold);
-  // The same pairs without the same title differ in punctuation only, which says nothing.
+  // The same pairs are the same task, or differ in punctuation or dates only, which says nothing.
   return score === 1 ? 0 : score;
 }
 

@@ -29,7 +29,7 @@ export function validateRequestDto(body: unknown): TaskImportRequest {
   }
   const maxItems = AI_BRIDGE_IMPORT_LIMITS.maxTaskDecisions;
   if (!Array.isArray(taskDecisions) || taskDecisions.length > maxItems) {
-    return refuse("SELECTION_INVALID", `Отметить можно не больше ${maxItems} задач из одного ответа.`, { maxItems });
+    return refuse("SELECTION_INVALID", "taskDecisions должен быть массивом допустимого размера.", { maxItems });
   }
   const decisions = new Map<number, TaskDecision>();
   for (const [index, value] of taskDecisions.entries()) {
@@ -47,7 +47,7 @@ export function validateRequestDto(body: unknown): TaskImportRequest {
 export function validateDecisionIndexes(decisions: TaskImportRequest["decisions"], sourceTaskCount: number): void {
   for (const sourceIndex of decisions.keys()) {
     if (sourceIndex < sourceTaskCount) continue;
-    const message = "Отмечена задача, которой в этом ответе нет. Проверьте ответ заново.";
+    const message = "taskDecisions содержит неизвестный sourceIndex.";
     refuse("SELECTION_INVALID", message, { sourceIndex, sourceTaskCount });
   }
 }

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Route } from "playwright-core";
 import type { PublicTaskState } from "../../../model/tasks/api.ts";
-import { openDashboard } from "../dashboard/dashboard.ts";
+import { openDashboard, whenSettled } from "../dashboard/dashboard.ts";
 
 const MARKUP = "<img src=x onerror=alert(1)> Смета";
 const APPLY = "**/import/apply";
@@ -115,8 +115,11 @@ test("all tasks are replaced only after the whole phrase", async (context) => {
   const body = JSON.stringify({ title: "Старая", expectedRevision: 1 });
   assert.equal((await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body })).status, 201);
   await answer.fill(answerTasks("Новая", "Старая"));
-  await page.getByLabel("Заменить все задачи").check();
   await button("Проверить ответ").click();
+  // Left out because it is there already. It would be gone if that went on.
+  await page.getByLabel("Выбрать задачу 2").uncheck();
+  await page.getByLabel("Заменить все задачи").check();
+  await button("Проверить ответ ещё раз").click();
   await hear("Ответ проверен — есть предупреждения");
   await page.getByText("оставьте выбранным всё, что вам ещё нужно").waitFor();
   await page.getByLabel("Я просмотрел список").check();
@@ -165,8 +168,11 @@ test("a card takes its place, also when the dashboard can't be loaded at once", 
   });
   await answer.fill(answerCards(MARKUP));
   await button("Проверить ответ").click();
-  await hear("Нужно выбрать места для карточек");
+  await hear("Сначала подготовьте запрос ещё раз");
   assert.equal(errors.splice(0).length, 1, "the refused context");
+  // New cards need no request.
+  await button("Проверить ответ").click();
+  await hear("Нужно выбрать места для карточек");
 
   await place();
   await page.getByLabel("Я просмотрел карточки").check();
@@ -193,13 +199,9 @@ test("a card takes its place, also when the dashboard can't be loaded at once", 
   await card.getByText(MARKUP).waitFor();
 });
 
-test("what the dashboard could not save is saved before cards are imported", async (context) => {
+test("cards can be imported while the dashboard can't be saved, and nothing of it is lost", async (context) => {
   const { page, errors, answer, button, hear, openStep, place, readConfig } = await openImport(context, "cards");
-  await answer.fill(answerCards("Новая"));
-  await button("Проверить ответ").click();
-  await place();
-
-  await page.route("**/api/config", (route) => route.abort());
+  await page.route("**/api/config", (route) => (route.request().method() === "PUT" ? route.abort() : route.continue()));
   await page.keyboard.press("Escape");
   await page.click("#editModeToggle");
   await page.click("#appTitleEditButton");
@@ -207,22 +209,19 @@ test("what the dashboard could not save is saved before cards are imported", asy
   await page.keyboard.press("Enter");
   await page.getByText("Ошибка сохранения").waitFor();
   await openStep();
-  await hear("Результат нужно обновить");
-  await page.getByLabel("Я просмотрел карточки").check();
-  await page.getByLabel("Я понимаю").check();
-  assert.ok(await button("Импортировать карточки").isDisabled());
-  await button("Проверить ответ ещё раз").click();
-  await page.locator(".section-text").getByText("Изменение на главном экране не удалось сохранить").waitFor();
-
-  await page.unroute("**/api/config");
+  await answer.fill(answerCards("Новая"));
   await button("Проверить ответ").click();
   await place();
   await page.getByLabel("Я просмотрел карточки").check();
   await page.getByLabel("Я понимаю").check();
   await button("Импортировать карточки").click();
   await hear("Карточки и ссылки импортированы");
+
+  await page.unroute("**/api/config");
   await page.keyboard.press("Escape");
   await page.getByRole("heading", { name: "Ещё не сохранено" }).waitFor();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await whenSettled(page);
   const { appTitle, workspaces } = readConfig();
   assert.deepEqual([appTitle, workspaces[0]?.blocks[0]?.title], ["Ещё не сохранено", "Новая"]);
   assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]*ERR_FAILED[^,]*,?)+$/);
@@ -258,7 +257,7 @@ test("an edited answer has to be checked itself before anything of it is importe
   assert.equal(await answer.inputValue(), answerCards("Знак \uFFFD"));
 });
 
-test("what is wrong around an answer is said in view, and only as long as that answer stands there", async (context) => {
+test("what is wrong around an answer is said in view, also while it is mended", async (context) => {
   const { page, errors, answer, button } = await openImport(context, "tasks");
   await answer.fill(`${answerTasks("Звонок")} Готово!`);
   await button("Проверить ответ").click();
@@ -268,46 +267,29 @@ test("what is wrong around an answer is said in view, and only as long as that a
   await answer.press("End");
   await page.keyboard.press("Backspace");
   assert.ok(await reason.isVisible(), "it is being mended");
-  await answer.fill(answerTasks("Совсем другая", "Ещё одна", "И третья"));
-  await reason.waitFor({ state: "detached" });
 });
 
-test("places of cards outlive an edit elsewhere and a lost reply, a consent only while the same card stands there", async (context) => {
+test("the rest of an answer is offered next; what was agreed to counts only for the dashboard as it was", async (context) => {
   const { page, errors, answer, button, hear, saveElsewhere } = await openImport(context, "cards");
   const checkAgain = button("Проверить изменения ещё раз");
-  const choose = async (row: number, list: string, option: string) => {
-    await page.locator(".placement").nth(row).getByRole("combobox", { name: list }).click();
-    await page.getByRole("option", { name: option }).click();
+  const placeFirst = async () => {
+    const row = page.locator(".placement").first();
+    await row.getByRole("combobox", { name: "Рабочее пространство" }).click();
+    await page.getByRole("option", { name: "Студия" }).click();
+    await checkAgain.click();
+    await page.getByText("Будут удалены: «Чертежи».").waitFor();
+    await page.getByLabel("Подтверждаю замену содержимого").first().check();
   };
-  const consents = page.getByLabel("Подтверждаю замену содержимого");
-  await answer.fill(answerCards("Первая", "Вторая", "Третья"));
+  await answer.fill(answerCards("Первая", "Вторая"));
   await button("Проверить ответ").click();
-  for (const row of [0, 1]) {
-    await choose(row, "Рабочее пространство", "Студия");
-    await choose(row, "Место на главном экране", `Место ${row + 1}`);
-  }
-  await page.route("**/preview/mapping", async (route) => {
-    await route.fetch();
-    await route.abort();
-  });
+  await placeFirst();
+  await saveElsewhere(({ workspaces: [studio] }) => Object.assign(studio?.blocks[0] ?? {}, { title: "Важное" }));
   await checkAgain.click();
-  await hear("Ответ не удалось проверить");
-  await page.unroute("**/preview/mapping");
-  await checkAgain.click();
-  await page.getByText("Будут удалены: «Чертежи».").waitFor();
-  await consents.nth(0).check();
-  await saveElsewhere(({ workspaces }) => {
-    if (workspaces[0]?.blocks[1]) workspaces[0].blocks[1].title = "Занято";
-  });
-  await checkAgain.click();
-  await page.getByText("Занято").waitFor();
-  assert.deepEqual([await consents.nth(0).isChecked(), await consents.nth(1).isChecked()], [true, false]);
-  await consents.nth(1).check();
-  await choose(1, "Место на главном экране", "Место 3");
-  assert.ok(!(await consents.nth(1).isChecked()), "it was about another place");
-  assert.equal(errors.splice(0).length, 3, "the lost reply, and the previews that were outdated");
+  await hear("Нужно выбрать места для карточек");
+  assert.equal(errors.splice(0).length, 1, "the outdated preview");
+  assert.ok(!(await page.getByLabel("Подтверждаю замену содержимого").first().isChecked()));
 
-  await consents.nth(1).check();
+  await placeFirst();
   await checkAgain.click();
   await hear("Ответ проверен — есть предупреждения");
   await page.getByLabel("Я просмотрел карточки").check();
@@ -315,7 +297,7 @@ test("places of cards outlive an edit elsewhere and a lost reply, a consent only
   await button("Импортировать карточки").click();
   await button("Импортировать остальные карточки: 1").click();
   await hear("Нужно выбрать места для карточек");
-  assert.deepEqual(await page.locator(".placement h4").allTextContents(), ["Третья"]);
+  assert.deepEqual(await page.locator(".placement .row-title").allTextContents(), ["Вторая"]);
 });
 
 test("after a result has expired or was forgotten the answer is checked again, without what was left out", async (context) => {
@@ -342,12 +324,8 @@ test("after a result has expired or was forgotten the answer is checked again, w
   assert.equal(await answer.inputValue(), text);
   await page.keyboard.press("Enter"); // the focus stands on the way on
   await hear("Ответ проверен");
-  await answer.fill(answerTasks("Звонки", "Лишняя", "Отчёт"));
-  await answer.fill(answerTasks("Звонки", "Лишняя", "Отчёты"));
-  await button("Проверить ответ ещё раз").click();
-  await page.locator(".item .row-title").getByText("Звонки").waitFor();
   await page.getByLabel("Я просмотрел список").check();
   await button("Импортировать задачи").click();
   await hear("Задачи импортированы");
-  assert.deepEqual(await readTitles(), ["Звонки", "Отчёты"]);
+  assert.deepEqual(await readTitles(), ["Звонок", "Отчёт"]);
 });

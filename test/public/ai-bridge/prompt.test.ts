@@ -109,44 +109,40 @@ test("data that change meanwhile cost neither the choice nor the goal", async (c
   await page.getByRole("checkbox", { name: "Макет" }).check();
   await button(page, "Продолжить к настройкам").click();
   await page.getByLabel("Что нужно сделать?").fill(GOAL);
-  const count = page.getByLabel("Сколько задач подготовить");
-  await count.fill("7");
   await changeElsewhere("POST", "", { title: "Новая" });
   await button(page, "Подготовить запрос").click();
-  await button(page, "Обновить данные").click();
+  await page.getByText("Нажмите выше «Изменить данные»").waitFor();
+  await button(page, "Изменить данные").click();
   await page.getByRole("checkbox", { name: "Новая" }).waitFor();
   assert.ok(await page.getByRole("checkbox", { name: "Макет" }).isChecked());
   await button(page, "Продолжить к настройкам").click();
-  assert.equal(await count.inputValue(), "7");
+  assert.equal(await page.getByLabel("Что нужно сделать?").inputValue(), GOAL);
   await button(page, "Подготовить запрос").click();
   await button(page, "Скопировать запрос").waitFor();
   assert.equal(errors.splice(0).length, 1, "the refusal");
 
   await page.keyboard.press("Escape");
   await changeElsewhere("POST", "", { title: "Новейшая" });
-  await page.evaluate(() => TamselTasks.store.reloadAuthoritative());
   await page.click("#aiBridgeLauncher");
   await button(page, "Начать с задач").click();
   await page.getByRole("checkbox", { name: "Новейшая" }).waitFor();
   assert.ok(await page.getByRole("checkbox", { name: "Макет" }).isChecked());
 });
 
-test("links per card follow the number of cards, and a setting that can't be right is led to", async (context) => {
-  const { page } = await openBridge(context);
+test("a setting that can't be right is told by the server, and a text that is too long before", async (context) => {
+  const { page, errors } = await openBridge(context);
   await button(page, "Начать с карточек и ссылок").click();
   await button(page, "Продолжить к настройкам").click();
   const goal = page.getByLabel("Что нужно подготовить?");
   const links = page.getByLabel("Сколько ссылок добавлять в карточку");
   await goal.fill(GOAL);
   await page.getByLabel("Сколько карточек подготовить").fill("20");
-  assert.equal(await links.inputValue(), "15");
-  await page.locator("summary", { hasText: "Дополнительные настройки" }).click();
-  await links.fill("16");
-  await page.locator("summary", { hasText: "Дополнительные настройки" }).click();
+  assert.equal(await links.inputValue(), "20");
   await button(page, "Подготовить запрос").click();
-  await links.and(page.locator(":focus")).waitFor();
-  await page.getByText("когда карточек 20, в каждой до 15").waitFor();
+  await page.getByText("settings.maxLinksPerCard превышает безопасный лимит.").first().waitFor();
+  assert.equal(errors.splice(0).length, 1, "the refusal");
 
+  await page.locator("summary", { hasText: "Дополнительные настройки" }).click();
   await links.fill("15");
   await goal.fill(GOAL.repeat(70));
   await button(page, "Подготовить запрос").click();
@@ -157,7 +153,7 @@ test("links per card follow the number of cards, and a setting that can't be rig
   await button(page, "Скопировать запрос").waitFor();
 });
 
-test("a request for cards remembers what it spoke of, whatever is asked next", async (context) => {
+test("a request for cards remembers what it spoke of, until the user begins anew", async (context) => {
   const { page } = await openBridge(context);
   const readHandle = () =>
     page.evaluate(() => JSON.parse(sessionStorage.getItem("tamselQuillet.aiBridge.cardsPromptContext.v1") ?? "null"));
@@ -179,8 +175,5 @@ test("a request for cards remembers what it spoke of, whatever is asked next", a
   assert.ok(token.length >= 40 && Date.parse(expiresAt) > Date.now());
 
   await button(page, "Сбросить настройки").click();
-  assert.deepEqual(
-    [(await readHandle()).token, await page.getByLabel("Что нужно подготовить?").inputValue()],
-    [token, ""],
-  );
+  assert.deepEqual([await readHandle(), await page.getByLabel("Что нужно подготовить?").inputValue()], [null, ""]);
 });

@@ -8,7 +8,6 @@ import { createSelection } from "../../../public/ai-bridge/context/selection.ts"
 function createCatalog() {
   const link = (selectorId: string, localReference: boolean) => ({
     ...{ selectorId, localReference, cardId: "site", cardTitle: "Сайт", workspaceId: "studio", available: true },
-    targetChecksum: selectorId,
   });
   const lists = {
     tasks: [
@@ -78,15 +77,4 @@ test("a choice goes on with newer data as far as they still have it", () => {
   const newer = { ...catalog, cards: catalog.cards.filter(({ selectorId }) => selectorId !== "site") };
   selection.useCatalog(newer);
   assert.deepEqual(chosen(), ["home", "studio", "repair"]);
-
-  selection.useCatalog(catalog);
-  tick("cardLinks", "web");
-  const [web, ...others] = catalog.cardLinks;
-  // A link has a new selector wherever its title or its place has changed.
-  const copy = { ...web, selectorId: "copy", cardId: "repair", cardTitle: "Ремонт" };
-  const renamed = { ...catalog, cardLinks: [copy, { ...web, selectorId: "renamed" }, ...others] };
-  selection.useCatalog(renamed as ContextCatalogLists);
-  assert.deepEqual(chosen(), ["home", "studio", "repair", "site", "renamed"]);
-  selection.useCatalog({ ...catalog, cardLinks: [...others, { ...copy, selectorId: "moved" }] } as ContextCatalogLists);
-  assert.deepEqual(chosen(), ["home", "studio", "repair", "site", "moved"]);
 });

@@ -59,7 +59,7 @@ test("everything wrong with an answer is told, and then it can't be placed", () 
   assert.ok(codesOf(unasked.errors).includes("PROMPT_CONTEXT_REQUIRED cards[0].referenceCardRef"));
 });
 
-test("an address that can't be used is left out and repeated nowhere; the others lose only what gives access", () => {
+test("an address that can't be used is left out and repeated nowhere; the others lose what may be private", () => {
   const secret = "sekretny-put";
   const preview = cards.preview([
     proposal({
@@ -68,11 +68,10 @@ test("an address that can't be used is left out and repeated nowhere; the others
         link("Принтер", `http://192.168.0.7/${secret}`),
         link("Файл", `ftp://example.ru/${secret}`),
         link("Отчёт", `https://user:${secret}@example.ru/?q=1&api_key=${secret}#token=${secret}`),
-        link("Ещё отчёт", "https://example.ru/?q=1"),
-        link("Другой отчёт", "https://example.ru/?q=2"),
+        link("Ещё отчёт", "https://example.ru/?utm_source=x"),
       ],
     }),
-    proposal({ clientKey: "B", links: [link("Отчёт", "https://example.ru/?q=1")] }),
+    proposal({ clientKey: "B", links: [link("Сайт", "https://example.ru/?utm_source=x")] }),
   ]);
   assert.ok(!JSON.stringify(preview).includes(secret));
   assert.equal(preview.state, "unmapped");
@@ -85,12 +84,14 @@ test("an address that can't be used is left out and repeated nowhere; the others
   );
   assert.deepEqual(
     preview.mappings.map(({ linkDecisions }) => linkDecisions.map(({ included }) => included)),
-    [[false, false, true, false, true], [true]],
+    [[false, false, true, false], [true]],
   );
   assert.deepEqual(codesOf(preview.warnings), [
     "URL_SANITIZED cards[0].links[2].url",
     "URL_SANITIZED cards[0].links[2].url",
     "URL_SANITIZED cards[0].links[2].url",
+    "URL_SANITIZED cards[0].links[3].url",
+    "URL_SANITIZED cards[1].links[0].url",
     "URL_DUPLICATE cards[0].links[3].url",
     "URL_DUPLICATE_ACROSS_PROPOSALS cards[1].links[0].url",
   ]);

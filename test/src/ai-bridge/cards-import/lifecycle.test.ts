@@ -37,14 +37,11 @@ test("a project whose card is replaced leaves its tasks as the user decides, and
   assert.deepEqual([keptResult.summary.projectsDisappeared, keptResult.reload.tasks], [1, true]);
   assert.deepEqual(readTask()?.projectIds, [office]);
 
-  // Only under its own title is it the same project.
-  const another = cards.place(cards.preview([proposal(project)]), [putInto(1)]);
-  assert.equal(another.lifecycle.appearingProjects[0]?.automaticReattachTaskCount, 0);
-  const back = cards.place(cards.preview([proposal({ ...project, title: "Ремонт офиса" })]), [putInto(1)]);
+  const back = cards.place(cards.preview([proposal(project)]), [putInto(1)]);
   assert.deepEqual(back.lifecycle.appearingProjects, [
     {
       projectId: office,
-      title: "Ремонт офиса",
+      title: "Полезное",
       icon: "🔗",
       automaticReattachTaskCount: 1,
       colorStrategy: "reuse_detached_appearance",
@@ -92,18 +89,6 @@ test("a decision never reaches another project than the one that its number name
   // With "Серверная" leaving too, P1 is the project of the third card.
   const toThird = cards.place(toServer, [putInto(2, "B")], [decide("R1", "replace", "P1")]);
   assert.deepEqual(decisionsOf(toThird)[0], [office, undefined]);
-});
-
-test("tasks stay with their project when another takes its place", async () => {
-  const cards = startCardsImport();
-  const readProjects = () => cards.store.readTasksContext().state.tasks[0]?.projectIds;
-  const shop = proposal({ ...project, title: "Магазин" });
-  const open = cards.place(cards.preview([shop]), [putInto(1)]);
-  assert.deepEqual(decisionsOf(open), [[office, undefined]]);
-  const { summary } = await cards.apply(cards.place(open, [], [decide("R1", "keep")]));
-  assert.deepEqual([summary.projectsDisappeared, summary.tasksReattached], [1, 0]);
-  assert.deepEqual(readProjects(), [office]);
-  assert.notEqual(cards.readCard(1).id, office);
 });
 
 test("a preview holds only for the data that it was made from", async () => {

@@ -13,6 +13,8 @@ beforeEach(async () => {
 afterEach(() => restoreDisk());
 
 type Links = [label: string, value: string][];
+/** Hands a link back that the request has shown, under another title if one is given. */
+type HandBack = (label: string, title?: string) => ReturnType<typeof link>;
 
 const DOCUMENT = "https://docs.example.ru/document";
 const VIDEO = "https://video.example.ru/watch";
@@ -29,15 +31,13 @@ const update = (slot: 1 | 2, links: object[], members = {}) => {
   return proposal({ clientKey: `CARD_${slot}`, ...face, ...reference, links, ...members });
 };
 const create = (links: object[], members = {}) => proposal({ clientKey: "CARD_3", links, ...members });
-/** A link under the name that it has in the request. */
-const named = (clientKey: string, title: string, url: string) => ({ ...link(title, url), clientKey });
 
 interface Case {
   before: Record<number, Links>;
   /** Titles of links that the user did not tick. */
   hidden?: string[];
   /** Each goes to the place that its key names. */
-  answer: ReturnType<typeof proposal>[];
+  answer: (own: HandBack) => ReturnType<typeof proposal>[];
   /** The proposals that get a place now; all of them unless some are named. */
   placed?: number[];
   /** Titles of proposed links that the user doesn't take. */
@@ -48,196 +48,71 @@ interface Case {
 }
 
 const cases: Record<string, Case> = {
-  "better names for cards cost no link": {
-    before: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER], 2: [ROUTER] },
-    hidden: ["Смета"],
-    answer: [update(1, [], { title: "Офис" }), update(2, [], { title: "Сервер", icon: null })],
-    after: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER], 2: [ROUTER] },
-  },
-  "what was not shown keeps its place between sorted links; what is not handed back goes": {
-    before: { 1: [["Смета", `${DOCUMENT}?id=1`], FOLDER, ["Сроки", `${DOCUMENT}?id=2`], ["Старое", VIDEO], ROUTER] },
-    answer: [
-      update(1, [link("Сроки", DOCUMENT), link("Смета", DOCUMENT), link("Плитка", "https://plitka.example.ru/")]),
+  "links that are sorted and renamed open what they did": {
+    before: {
+      1: [["ТЗ", `${DOCUMENT}?id=1`], FOLDER, ["ТЗ старое", `${DOCUMENT}?id=2`]],
+      2: [["Документ", `${DOCUMENT}?id=3`], ROUTER, ["Смета", `${DOCUMENT}?id=4`]],
+      3: [],
+    },
+    answer: (own) => [
+      update(1, [own("Документ", "Макет"), own("ТЗ старое", "ТЗ")]),
+      update(2, [own("Смета", "Смета кухни"), link("Сайт", "https://example.ru/")], { title: "Сервер" }),
+      create([own("ТЗ", "ТЗ (черновик)")]),
     ],
     after: {
-      1: [
-        ["Сроки", `${DOCUMENT}?id=2`],
-        FOLDER,
-        ["Смета", `${DOCUMENT}?id=1`],
-        ["Плитка", "https://plitka.example.ru/"],
-        ROUTER,
-      ],
+      1: [["Макет", `${DOCUMENT}?id=3`], FOLDER, ["ТЗ", `${DOCUMENT}?id=2`]],
+      2: [["Смета кухни", `${DOCUMENT}?id=4`], ROUTER, ["Сайт", "https://example.ru/"]],
+      3: [["ТЗ (черновик)", `${DOCUMENT}?id=1`]],
     },
+  },
+  "what was not shown stays; what is not handed back goes": {
+    before: { 1: [["Смета", `${DOCUMENT}?id=1`], ["Сроки", `${DOCUMENT}?id=2`], ["Старое", VIDEO], FOLDER] },
+    hidden: ["Смета"],
+    answer: (own) => [update(1, [own("Сроки")])],
+    after: { 1: [["Смета", `${DOCUMENT}?id=1`], ["Сроки", `${DOCUMENT}?id=2`], FOLDER] },
     removed: ["Старое"],
   },
-  "documents with the same title and short address stay apart when they move": {
-    before: { 1: [["Документ", `${DOCUMENT}?id=1`]], 2: [["Документ", `${DOCUMENT}?id=2`]], 3: [] },
-    answer: [
-      update(1, []),
-      update(2, []),
-      create([named("L2", "Документ", DOCUMENT), named("L1", "Документ", DOCUMENT)]),
-    ],
-    after: {
-      1: [],
-      2: [],
-      3: [
-        ["Документ", `${DOCUMENT}?id=2`],
-        ["Документ", `${DOCUMENT}?id=1`],
-      ],
-    },
-  },
-  "documents that move and get new titles are known by their names in the request": {
+  "a short address without its name may be any of several: it is left out, and none of them goes": {
     before: {
       1: [
-        ["А", `${DOCUMENT}?id=1`],
-        ["Б", `${DOCUMENT}?id=2`],
-      ],
-      2: [["В", `${DOCUMENT}?id=3`]],
-    },
-    answer: [
-      update(1, [named("L3", "Договор", DOCUMENT)]),
-      update(2, [named("L2", "Смета", DOCUMENT), named("L1", "План", DOCUMENT)]),
-    ],
-    after: {
-      1: [["Договор", `${DOCUMENT}?id=3`]],
-      2: [
-        ["Смета", `${DOCUMENT}?id=2`],
-        ["План", `${DOCUMENT}?id=1`],
+        ["Рецепт", `${VIDEO}?v=1`],
+        ["Клип", `${VIDEO}?v=2`],
       ],
     },
-  },
-  "links that exchange their titles keep their addresses": {
-    before: {
-      1: [
-        ["ТЗ", `${DOCUMENT}?id=1`],
-        ["ТЗ старое", `${DOCUMENT}?id=2`],
-        ["Макет", `${DOCUMENT}?id=3`],
-      ],
-    },
-    answer: [
+    answer: (own) => [
       update(1, [
-        named("L1", "ТЗ (черновик)", DOCUMENT),
-        named("L2", "ТЗ", DOCUMENT),
-        named("L3", "Макет сайта", DOCUMENT),
-      ]),
-    ],
-    after: {
-      1: [
-        ["ТЗ (черновик)", `${DOCUMENT}?id=1`],
-        ["ТЗ", `${DOCUMENT}?id=2`],
-        ["Макет сайта", `${DOCUMENT}?id=3`],
-      ],
-    },
-  },
-  "an answer from before a link was added gives no document the title of another": {
-    before: {
-      1: [
-        ["Смета", `${DOCUMENT}?id=1`],
-        ["План", `${DOCUMENT}?id=2`],
-        ["Новая", `${DOCUMENT}?id=3`],
-        ["Акт", `${DOCUMENT}?id=4`],
-      ],
-    },
-    answer: [update(1, [named("L3", "Акт", DOCUMENT), named("L1", "Смета", DOCUMENT), named("L2", "План", DOCUMENT)])],
-    after: {
-      1: [
-        ["Акт", `${DOCUMENT}?id=4`],
-        ["Смета", `${DOCUMENT}?id=1`],
-        ["План", `${DOCUMENT}?id=2`],
-      ],
-    },
-    removed: ["Новая"],
-  },
-  "names that an assistant has given anew are not believed, also where it words the titles anew": {
-    before: {
-      1: [
-        ["Смета", `${DOCUMENT}?id=1`],
-        ["План", `${DOCUMENT}?id=2`],
-        ["Договор", `${DOCUMENT}?id=3`],
-      ],
-    },
-    answer: [
-      update(1, [
-        named("L1", "Договор аренды", DOCUMENT),
-        named("L2", "Смета ремонта", DOCUMENT),
-        named("L3", "План кухни", DOCUMENT),
-      ]),
-    ],
-    after: {
-      1: [
-        ["Договор аренды", `${DOCUMENT}?id=3`],
-        ["Смета ремонта", `${DOCUMENT}?id=1`],
-        ["План кухни", `${DOCUMENT}?id=2`],
-      ],
-    },
-  },
-  "names that don't fit the addresses are not believed": {
-    before: {
-      1: [["Договор аренды", `${DOCUMENT}?id=1`]],
-      2: [
-        ["Смета", `${DOCUMENT}?id=2`],
-        ["Клип", `${VIDEO}?v=1`],
-      ],
-    },
-    answer: [
-      update(1, [named("L2", "Аренда: договор", DOCUMENT)]),
-      update(2, [named("L1", "Музыка", VIDEO), named("L3", "Смета работ", DOCUMENT)]),
-    ],
-    after: {
-      1: [["Аренда: договор", `${DOCUMENT}?id=1`]],
-      2: [
-        ["Музыка", `${VIDEO}?v=1`],
-        ["Смета работ", `${DOCUMENT}?id=2`],
-      ],
-    },
-  },
-  "without those names a link is known by a title like its own; one that nobody can tell apart stays": {
-    before: {
-      1: [
-        ["Рецепт борща", `${VIDEO}?v=1`],
-        ["Видео", `${VIDEO}?v=2`],
-        ["Клип", `${VIDEO}?v=3`],
-      ],
-      2: [["Ютуб", `${VIDEO}?v=4`]],
-    },
-    answer: [
-      update(1, [link("Сайт", "https://example.ru/")]),
-      update(2, [link("Рецепт борща (видео)", VIDEO), link("Фильм", VIDEO), link("Опера", VIDEO)]),
-    ],
-    after: {
-      1: [
-        ["Сайт", "https://example.ru/"],
-        ["Видео", `${VIDEO}?v=2`],
-        ["Клип", `${VIDEO}?v=3`],
-      ],
-      2: [
-        ["Рецепт борща (видео)", `${VIDEO}?v=1`],
-        ["Фильм", `${VIDEO}?v=4`],
-        ["Опера", VIDEO],
-      ],
-    },
-  },
-  "the only link with an address may move and get a new title at once": {
-    before: { 1: [["Видео", `${VIDEO}?v=1`]], 2: [] },
-    answer: [update(1, []), update(2, [link("Лекция", VIDEO)])],
-    after: { 1: [], 2: [["Лекция", `${VIDEO}?v=1`]] },
-  },
-  "a new link never opens an older one that looks like it in short": {
-    before: { 1: [["Видео", `${VIDEO}?v=1`]], 2: [["Клип", `${VIDEO}?v=2`]] },
-    answer: [
-      update(1, [
-        link("Видео", `${VIDEO}?v=unknown`),
+        link("Рецепт борща", VIDEO),
         link("Лекция", `${VIDEO}?v=3`),
-        link("Урок", `${VIDEO}?v=4&token=x`),
+        { ...own("Клип"), clientKey: "own_0123456789" },
+        link("Сайт", "https://example.ru/?utm_source=x"),
       ]),
     ],
     after: {
       1: [
-        ["Видео", `${VIDEO}?v=1`],
-        ["Лекция", `${VIDEO}?v=3`],
-        ["Урок", `${VIDEO}?v=4`],
+        ["Рецепт", `${VIDEO}?v=1`],
+        ["Клип", `${VIDEO}?v=2`],
+        ["Сайт", "https://example.ru/"],
       ],
-      2: [["Клип", `${VIDEO}?v=2`]],
+    },
+  },
+  "a name is not believed where the address is that of another link": {
+    before: {
+      1: [
+        ["Смета", `${DOCUMENT}?id=1`],
+        ["Клип", `${VIDEO}?v=2`],
+      ],
+    },
+    answer: (own) => [
+      update(1, [
+        { ...own("Клип"), url: DOCUMENT },
+        { ...own("Смета"), url: VIDEO },
+      ]),
+    ],
+    after: {
+      1: [
+        ["Смета", `${DOCUMENT}?id=1`],
+        ["Клип", `${VIDEO}?v=2`],
+      ],
     },
   },
   "a link leaves its card when it arrives on the other, not before": {
@@ -248,7 +123,7 @@ const cases: Record<string, Case> = {
       ],
       2: [["В", `${DOCUMENT}?id=3`]],
     },
-    answer: [update(1, [link("Б", DOCUMENT)]), update(2, [link("В", DOCUMENT), link("А", DOCUMENT)])],
+    answer: (own) => [update(1, [own("Б")]), update(2, [own("В"), own("А")])],
     placed: [1],
     after: {
       1: [
@@ -266,10 +141,7 @@ const cases: Record<string, Case> = {
       ],
       2: [],
     },
-    answer: [
-      update(1, [named("L1", "Акт", DOCUMENT)]),
-      update(2, [named("L2", "Бюджет", DOCUMENT)], { title: "Сервер" }),
-    ],
+    answer: (own) => [update(1, [own("А", "Акт")]), update(2, [own("Б", "Бюджет")], { title: "Сервер" })],
     declined: ["Акт", "Бюджет"],
     after: {
       1: [
@@ -279,63 +151,26 @@ const cases: Record<string, Case> = {
       2: [],
     },
   },
-  "a link that is put on a new card too stays on its own, also under another title": {
-    before: {
-      1: [
-        ["А", `${DOCUMENT}?id=1`],
-        ["Смета", `${DOCUMENT}?id=2`],
-      ],
-    },
-    answer: [create([link("А", DOCUMENT), link("Смета кухни", DOCUMENT)])],
+  "a card without a part in the import stays as it is, also where another takes its links or its name": {
+    before: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 2: [["Б", `${DOCUMENT}?id=2`]], 3: [] },
+    answer: (own) => [update(1, [own("Б", "Акт"), own("А")], { clientKey: "CARD_3" })],
     after: {
-      1: [
-        ["А", `${DOCUMENT}?id=1`],
-        ["Смета", `${DOCUMENT}?id=2`],
-      ],
+      1: [["А", `${DOCUMENT}?id=1`], ROUTER],
+      2: [["Б", `${DOCUMENT}?id=2`]],
       3: [
+        ["Акт", `${DOCUMENT}?id=2`],
         ["А", `${DOCUMENT}?id=1`],
-        ["Смета кухни", `${DOCUMENT}?id=2`],
       ],
     },
-  },
-  "links that are all the same to an assistant keep their order, and none goes because it is named once": {
-    before: {
-      1: [
-        ["docs", `${DOCUMENT}?id=1`],
-        ["docs", `${DOCUMENT}?id=2`],
-      ],
-      2: [
-        ["Видео", `${VIDEO}?v=1`],
-        ["Видео", `${VIDEO}?v=2`],
-        ["Видео", `${VIDEO}?v=2`],
-      ],
-    },
-    answer: [update(2, [link("Лекция", VIDEO)]), create([link("Файл 1", DOCUMENT), link("Файл 2", DOCUMENT)])],
-    after: {
-      2: [
-        ["Лекция", `${VIDEO}?v=1`],
-        ["Видео", `${VIDEO}?v=2`],
-        ["Видео", `${VIDEO}?v=2`],
-      ],
-      3: [
-        ["Файл 1", `${DOCUMENT}?id=1`],
-        ["Файл 2", `${DOCUMENT}?id=2`],
-      ],
-    },
-  },
-  "a card that is updated in another place stays as it is": {
-    before: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 3: [] },
-    answer: [update(1, [link("А", DOCUMENT)], { clientKey: "CARD_3" })],
-    after: { 1: [["А", `${DOCUMENT}?id=1`], ROUTER], 3: [["А", `${DOCUMENT}?id=1`]] },
   },
   "links are added without a word about the card": {
     before: { 2: [ROUTER] },
-    answer: [
-      update(2, [link("Схема сети", "https://wiki.example.ru/net?page=2#map")], {
+    answer: () => [
+      update(2, [link("Схема сети", "https://wiki.example.ru/net")], {
         ...{ intendedOperation: "add_links_to_existing_card", title: null, icon: null, cardType: "project" },
       }),
     ],
-    after: { 2: [ROUTER, ["Схема сети", "https://wiki.example.ru/net?page=2#map"]] },
+    after: { 2: [ROUTER, ["Схема сети", "https://wiki.example.ru/net"]] },
   },
 };
 
@@ -343,7 +178,8 @@ for (const [name, { before, hidden, answer, placed, declined = [], after, remove
   test(name, async () => {
     const cards = startCardsImport();
     await cards.fill(before);
-    const first = cards.preview(answer, cards.promise({}, hidden));
+    const { promptContextToken, handBack } = cards.ask(hidden);
+    const first = cards.preview(answer(handBack), promptContextToken);
     assert.deepEqual(first.errors, []);
     const rows = first.normalizedCards.flatMap(({ clientKey, normalized }) => {
       const slot = Number(clientKey?.at(-1));
@@ -368,7 +204,7 @@ for (const [name, { before, hidden, answer, placed, declined = [], after, remove
   });
 }
 
-test("the rest of an answer can be imported next, also after the user has changed the cards", async () => {
+test("the rest of an answer can be imported next, until the user changes the dashboard", async () => {
   const cards = startCardsImport();
   await cards.fill({
     1: [
@@ -376,57 +212,28 @@ test("the rest of an answer can be imported next, also after the user has change
       ["Б", `${DOCUMENT}?id=2`],
     ],
     2: [["В", `${DOCUMENT}?id=3`]],
+    3: [["Г", `${DOCUMENT}?id=4`]],
   });
-  const promptContextToken = cards.promise();
+  const { promptContextToken, handBack: own } = cards.ask();
   const answer = [
-    update(1, [link("Бюджет", DOCUMENT)], { title: "Офис" }),
-    update(2, [link("В", DOCUMENT), link("А", DOCUMENT)]),
-    create([link("Клип", `${VIDEO}?v=1`)]),
+    update(1, [own("Б", "Бюджет")], { title: "Офис" }),
+    update(2, [own("В"), own("А"), own("Г")], { title: "Сервер" }),
+    create([link("Сайт", "https://example.ru/")]),
   ];
-  await cards.apply(
-    cards.place(cards.preview(answer, promptContextToken), [putInto(1, "CARD_1"), putInto(3, "CARD_3")]),
-  );
-  assert.equal(cards.readCard(1).title, "Офис");
-  await cards.change(({ blocks: [, server] }) => {
-    Object.assign(server ?? {}, { title: "Сервер" });
-    server?.links.push({ label: "Новая", type: "url", value: `${DOCUMENT}?id=4` });
-  });
+  const preview = () => cards.preview(answer, promptContextToken);
+  await cards.apply(cards.place(preview(), [putInto(2, "CARD_2"), putInto(3, "CARD_3")]));
+  // To look at another workspace changes nothing.
+  await cards.changeConfig((config) => Object.assign(config, { activeWorkspaceId: "home" }));
+  await cards.apply(cards.place(preview(), [putInto(1, "CARD_1")]));
+  const readLinks = () =>
+    [1, 2, 3].map((slot) => cards.readCard(slot).links.map(({ label, value }) => `${label} ${value.slice(-1)}`));
+  assert.deepEqual(readLinks(), [["Бюджет 2"], ["В 3", "А 1", "Г 4"], ["Сайт /"]]);
 
-  const rest = cards.preview(answer, promptContextToken);
-  assert.deepEqual(rest.normalizedCards[1]?.normalized?.reference.card, {
-    ...{ title: "Сервер", icon: "🖥️", workspaceId: "work", slot: 2 },
-  });
-  const placed = cards.place(rest, [{ ...putInto(2, "CARD_2"), acknowledgements: {} }]);
-  assert.deepEqual(placed.errors, []);
-  await cards.apply(placed, false);
-  assert.deepEqual(
-    [1, 2].map((slot) => cards.readCard(slot).links.map(({ label, value }) => `${label} ${value.slice(-1)}`)),
-    [["Бюджет 2"], ["В 3", "Новая 4", "А 1"]],
-  );
-  assert.equal(cards.readCard(2).title, "Сервер");
-});
-
-test("a card that moves takes along what no assistant has seen", async () => {
-  const cards = startCardsImport();
-  const secret = "Договор D:\\Аренда";
-  await cards.change(({ blocks: [, server] }) => Object.assign(server ?? {}, { title: secret }));
-  const [{ id, note }, server] = [cards.readCard(1), cards.readCard(2)];
-  const answer = [
-    update(1, [link("Сроки", "https://docs.example.ru/table")]),
-    update(2, [], { title: "Договор [redacted-path]" }),
-  ];
-  const placed = cards.place(cards.preview(answer), [
-    { ...putInto(2, "CARD_1"), acknowledgements: { referenceTargetMismatch: true, destructiveReplace: true } },
-    { ...putInto(1, "CARD_2"), acknowledgements: { referenceTargetMismatch: true } },
-  ]);
-  assert.deepEqual([placed.errors, placed.lifecycle.required], [[], false]);
-  await cards.apply(placed);
-  const [first, second] = [cards.readCard(1), cards.readCard(2)];
-  assert.deepEqual([first, second.id, second.note], [server, id, note]);
-  assert.deepEqual(
-    second.links.map(({ label }) => label),
-    ["Сроки", "Чертежи"],
-  );
+  await cards.change(({ blocks: [office] }) => Object.assign(office ?? {}, { title: "Контора" }));
+  assert.throws(preview, { code: "AI_CARDS_IMPORT_REFERENCE_CONTEXT_STALE", statusCode: 409 });
+  // The same answer fits a new request.
+  const again = cards.preview(answer, cards.ask().promptContextToken);
+  assert.equal(again.normalizedCards[0]?.normalized?.links[0]?.isOwn, true);
 });
 
 test("what a card would lose needs the user's word for the card and for the whole", async () => {
@@ -449,9 +256,8 @@ test("what a card would lose needs the user's word for the card and for the whol
     silent.errors.map(({ code }) => code),
     ["AI_CARDS_IMPORT_DESTRUCTIVE_ACK_REQUIRED"],
   );
-  const refusal = { code: "AI_CARDS_APPLY_DESTRUCTIVE_CONFIRMATION_REQUIRED", statusCode: 400 };
-  await assert.rejects(cards.apply(silent, true), refusal);
   const agreed = cards.place(silent, [putInto(2)]);
+  const refusal = { code: "AI_CARDS_APPLY_DESTRUCTIVE_CONFIRMATION_REQUIRED", statusCode: 400 };
   await assert.rejects(cards.apply(agreed, false), refusal);
   await cards.apply(agreed, true);
   assert.equal(cards.readCard(2).note, undefined);

@@ -1,15 +1,18 @@
-import type { CardMappingInput, CardsImportPreview } from "../../../../model/ai-bridge/cards-import.ts";
-import type { ValidatedContextRequest } from "../../../../model/ai-bridge/context.ts";
-import type { CardRecord, WorkspaceRecord } from "../../../../model/dashboard.ts";
+import {
+  CARD_OPERATIONS,
+  type CardMappingInput,
+  type CardsImportPreview,
+} from "../../../../model/ai-bridge/cards-import.ts";
+import type { CardsSafeContext } from "../../../../model/ai-bridge/safe-context.ts";
+import type { CardRecord, DashboardConfig, WorkspaceRecord } from "../../../../model/dashboard.ts";
 import type { TaskState } from "../../../../model/tasks/state.ts";
-import type { CardsImportConstraints } from "../../../../src/ai-bridge/answers/cards-schema.ts";
 import { createAiBridgeCardsImportApplyService } from "../../../../src/ai-bridge/cards-import/apply.ts";
 import type { CardsImportPayload } from "../../../../src/ai-bridge/cards-import/import-payload.ts";
 import { createAiBridgeCardsImportService } from "../../../../src/ai-bridge/cards-import/service.ts";
-import { listCardReferences } from "../../../../src/ai-bridge/context/card-references.ts";
-import { createSnapshot } from "../../../../src/ai-bridge/context/snapshot.ts";
+import { createAiBridgeContextService } from "../../../../src/ai-bridge/context/service.ts";
 import { createImportPreviews } from "../../../../src/ai-bridge/import-previews.ts";
 import { createAiBridgeCardsPromptRegistryService } from "../../../../src/ai-bridge/prompts/prompt-contexts.ts";
+import { createAiBridgePromptService } from "../../../../src/ai-bridge/prompts/service.ts";
 import { createRecoveryGate } from "../../../../src/gate/gate.ts";
 import { serializeJson, writeTextAtomic } from "../../../../src/storage/atomic-json.ts";
 import { createTasksStore } from "../../../../src/tasks/store.ts";
@@ -60,6 +63,7 @@ const WORKSPACES = [
       { id: cardId("c"), title: "Карточка 3", icon: "📦", kind: "collection", links: [] },
     ],
   },
+  { id: "home", title: "Дом", icon: "🏡", blocks: [{ id: cardId("7") }, { id: cardId("8") }, { id: cardId("9") }] },
   {
     id: "old",
     title: "Архив",
@@ -72,8 +76,6 @@ const WORKSPACES = [
     ],
   },
 ];
-
-type Constraints = Partial<CardsImportConstraints>;
 
 export const dataFolder = "/data";
 
@@ -107,53 +109,42 @@ export function startCardsImport() {
   const promptRegistry = createAiBridgeCardsPromptRegistryService({ recoveryGate });
   const previewRegistry = createImportPreviews<CardsImportPayload>("cards", { recoveryGate });
   const shared = { recoveryGate, previewRegistry };
-  const service = createAiBridgeCardsImportService({
-    ...shared,
-    promptRegistry,
-    contextProvider: store.readTasksContext,
-  });
+  const { readTasksContext: contextProvider } = store;
+  const service = createAiBridgeCardsImportService({ ...shared, promptRegistry, contextProvider });
   const applyService = createAiBridgeCardsImportApplyService({ ...shared, taskStore: store });
+  const contexts = createAiBridgeContextService({ recoveryGate, contextProvider });
+  const prompts = createAiBridgePromptService({ recoveryGate, contextProvider, cardsPromptRegistry: promptRegistry });
 
-  /** What a prompt leaves behind that has shown the cards of "Работа" and those of their links that aren't hidden. */
-  function promise(constraints: Constraints = {}, hiddenLinks: string[] = []): string {
-    const snapshot = createSnapshot(store.readTasksContext());
-    const cardIds = ["a", "b", "c"].map(cardId);
-    const links = [...snapshot.cardLinks.values()].filter(({ raw }) => !hiddenLinks.includes(raw.label));
-    const selection = { cardIds, cardLinkSelectors: links.map(({ selectorId }) => selectorId) };
-    const checksum = "0".repeat(64);
-    const { token } = promptRegistry.create({
-      registryVersion: 1,
-      domain: "cards",
+  /** Makes a request that shows "Работа" with those of its links that aren't hidden, as the assistant sees them. */
+  function ask(hiddenLinks: string[] = []) {
+    const { binding, catalog } = contexts.createCatalog("cards");
+    const selection = {
+      workspaceIds: ["work"],
+      cardIds: ["a", "b", "c"].map(cardId),
+      cardLinkSelectors: catalog.cardLinks
+        .filter(({ label }) => !hiddenLinks.includes(label))
+        .map(({ selectorId }) => selectorId),
+    };
+    const options = { includeLocalReferenceMetadata: true };
+    const contextRequest = { domain: "cards", binding, selection, options };
+    const { context, contextChecksum: expectedContextChecksum } = contexts.createPreview(contextRequest);
+    const settings = {
       goal: "Разложи мои ссылки",
-      binding: snapshot.binding,
-      contextChecksum: checksum,
-      schemaChecksum: checksum,
-      settingsChecksum: checksum,
-      promptChecksum: checksum,
-      referenceMapChecksum: checksum,
-      cardReferences: listCardReferences(snapshot, {
-        selection,
-        options: { includeProjectStatuses: true },
-      } as ValidatedContextRequest),
-      constraints: {
-        allowedOperations: [
-          "propose_new_card",
-          "update_existing_card",
-          "add_links_to_existing_card",
-          "propose_empty_card",
-        ],
-        cardRefs: ["C1", "C2", "C3"],
-        projectStatuses: ["active", "paused"],
-        maxCards: 10,
-        maxLinksPerCard: 10,
-        allowEmptyCardProposal: true,
-        ...constraints,
-      },
-    });
-    return token;
+      allowedOperations: CARD_OPERATIONS,
+      allowEmptyCardProposal: true,
+      maxCards: 10,
+      maxLinksPerCard: 10,
+    };
+    const { promptContextToken } = prompts.createCardsPrompt({ contextRequest, expectedContextChecksum, settings });
+    /** A shown link as an assistant hands it back, under another title if one is given. */
+    const handBack = (label: string, title = label) => {
+      const shown = (context as CardsSafeContext).artifacts.cardUrls.find((link) => link.title === label);
+      return { ...link(title, shown?.url ?? ""), clientKey: shown?.clientKey ?? "" };
+    };
+    return { promptContextToken, handBack };
   }
 
-  const preview = (cards: unknown[], promptContextToken: string | null = promise()) =>
+  const preview = (cards: unknown[], promptContextToken: string | null = ask().promptContextToken) =>
     service.createPreview({
       jsonText: JSON.stringify({ schema: "tamsel.cards.import", version: 1, cards }),
       promptContextToken,
@@ -165,14 +156,17 @@ export function startCardsImport() {
   const apply = (shown: CardsImportPreview, confirmDestructiveChanges = true) =>
     applyService.applyPreview({ ...namePreview(shown), confirmApply: true, confirmDestructiveChanges });
 
-  /** Changes "Работа" as the user would. */
-  const change = (edit: (workspace: WorkspaceRecord) => void) =>
+  const changeConfig = (mutate: (config: DashboardConfig) => void) =>
     store.mutateConfigAndTasks({
       allowAnyTaskRevision: true,
       expectedConfigChecksum: store.readTasksContext().configChecksum,
-      mutate: ({ workspaces: [work] }) => {
-        if (work) edit(work);
-      },
+      mutate,
+    });
+
+  /** Changes "Работа" as the user would. */
+  const change = (edit: (workspace: WorkspaceRecord) => void) =>
+    changeConfig(({ workspaces: [work] }) => {
+      if (work) edit(work);
     });
 
   const fill = (links: Record<number, [label: string, value: string][]>) =>
@@ -185,7 +179,20 @@ export function startCardsImport() {
 
   const readCard = (slot: number) => store.readTasksContext().config.workspaces[0]?.blocks[slot - 1] as CardRecord;
 
-  return { store, recoveryGate, previewRegistry, service, promise, preview, place, apply, change, fill, readCard };
+  return {
+    store,
+    recoveryGate,
+    previewRegistry,
+    service,
+    ask,
+    preview,
+    place,
+    apply,
+    changeConfig,
+    change,
+    fill,
+    readCard,
+  };
 }
 
 export const allAgreed = {

@@ -70,6 +70,7 @@ test("selected cards are told without identifiers, local targets and unsafe addr
         sourceCardRef: "C1",
         order: 2,
         title: "Сайт",
+        clientKey: "own_b0e28d0f5d",
         type: "url",
         url: "https://shop.example.com/sale",
       },

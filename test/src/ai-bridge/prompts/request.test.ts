@@ -57,7 +57,7 @@ test("a request for a prompt that tells nothing but its goal gets the usual sett
   assert.deepEqual(validateCardsPromptRequest(body("cards", { goal })).settings, {
     goal,
     maxCards: 3,
-    maxLinksPerCard: null,
+    maxLinksPerCard: 20,
     allowEmptyCardProposal: false,
     allowedOperations: ["propose_new_card", "update_existing_card", "add_links_to_existing_card"],
     additionalGuidance: "",
@@ -108,12 +108,7 @@ test("the first fault decides how a request is refused", () => {
       "422 SETTING_LIMIT_EXCEEDED settings.allowedPriorities",
     ],
     ["cards", body("cards", { maxCards: 61 }), "400 SETTING_INVALID settings.maxCards"],
-    [
-      "cards",
-      body("cards", { goal, maxCards: 16, maxLinksPerCard: 20 }),
-      "400 SETTING_LIMIT_EXCEEDED settings.maxLinksPerCard",
-    ],
-    ["cards", body("cards", { goal, maxCards: 16 }), "accepted"],
+    ["cards", body("cards", { goal, maxCards: 16 }), "400 SETTING_LIMIT_EXCEEDED settings.maxLinksPerCard"],
     ["cards", body("cards", { goal, maxCards: 60, maxLinksPerCard: 5 }), "accepted"],
     ["cards", body("cards", { goal, allowedOperations: [] }), "400 SETTING_INVALID settings.allowedOperations"],
     [

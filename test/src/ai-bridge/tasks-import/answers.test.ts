@@ -152,7 +152,6 @@ test("a second copy of a task needs the user's word, a similar task only a look"
   );
   assert.deepEqual(findings, [
     "exact_existing 0 stored 1",
-    "similar_package 3 1 1",
     "similar_package 1 0 0.9474",
     "similar_existing 1 stored 0.9474",
     "similar_package 2 1 0.9474",
