@@ -14,6 +14,7 @@ import type { Neighbours } from "./dashboard/neighbours.ts";
 import { hasUnsavedChange, saveLeftovers } from "./dashboard/saving.ts";
 import { TOURS } from "./onboarding/catalogue/catalogue.ts";
 import { createDefaultApi } from "./onboarding/tours.ts";
+import { otherWindows } from "./other-windows.ts";
 import { createRecoveryCenter, type RecoveryCenter } from "./recovery/center.ts";
 import { createRecoveryApi } from "./recovery/requests.ts";
 import { createClient } from "./requests.ts";
@@ -32,7 +33,10 @@ const RESTORE_CHECK_MS = 2000;
 /** Makes every part of the page, each with those that it calls. Nothing is shown before `start`. */
 export function createPage() {
   const capabilities = createCapabilities();
-  const client = createClient({ reportRefusal: (error) => runtime.handleApiError(error) });
+  const client = createClient({
+    reportRefusal: (error) => runtime.handleApiError(error),
+    reportChange: () => otherWindows.postMessage(null),
+  });
   const getHealth = createHealthRequest(client, TASK_API);
   const tasksApi = createTasksApi(client);
   const recoveryApi = createRecoveryApi(client);
@@ -47,9 +51,8 @@ export function createPage() {
   for (const tour of TOURS) tours.registerTour(tour);
   const openRecovery = (opener: HTMLElement) => void recovery.open(opener);
   const tasks = createTracker({ api: tasksApi, capabilities, runtime, tours, openRecovery });
-  const unsaved = { hasUnsavedChange, saveLeftovers };
   const recovery = createRecoveryCenter({
-    ...{ api: recoveryApi, runtime, capabilities, tours, ...unsaved },
+    ...{ api: recoveryApi, runtime, capabilities, tours, hasUnsavedChange, saveLeftovers },
     afterClose: returnToDashboard,
   });
   const aiBridge = createAiBridge({

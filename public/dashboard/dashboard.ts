@@ -1,6 +1,7 @@
 /** The dashboard as the rest of the page starts, shows and leaves it. */
 
 import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
+import { otherWindows } from "../other-windows.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
 import { cancelDrag } from "../ui/drag.ts";
 import { isScreenShown, prepareScreen, screenElement } from "../ui/screens.ts";
@@ -11,7 +12,7 @@ import { returnToView } from "./edit-mode.ts";
 import { hasTypedText } from "./editors.ts";
 import { setUpHeader, updateHeaderControls } from "./header/header.ts";
 import { drawDashboard, watchFirstRow } from "./layout.ts";
-import { updateConfig, updateTasks } from "./loading.ts";
+import { reloadConfig, updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
 import { findUnsavedChange, hasUnsavedChange, saveLeftovers } from "./saving.ts";
@@ -40,6 +41,7 @@ export function setUpDashboard(neighbours: Neighbours): void {
     if (document.visibilityState === "visible") void catchUp();
   };
   document.addEventListener("visibilitychange", lookAgain);
+  otherWindows.addEventListener("message", lookAgain);
   window.addEventListener("focus", lookAgain); // of two windows side by side none is ever hidden
 }
 
@@ -55,7 +57,7 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
           () => updateConfig(),
           (error) => console.warn(error),
         );
-    await Promise.all([config, showsTasks && updateTasks(restored)]);
+    await Promise.all([config, showsTasks && updateTasks()]);
     missedReload = null;
   }
   returnToView();
@@ -77,8 +79,8 @@ export function suspendDashboard(): void {
  */
 export async function reloadAfterCardsImport(result: Pick<CardsApplyResult, "reload">): Promise<void> {
   missedReload = result;
-  await updateConfig();
-  returnToView();
+  returnToView(); // once the document is here, it would close what the user has opened meanwhile
+  await reloadConfig();
   if (result.reload.tasks) await updateTasks();
   else updateProjectsOfTasks();
   missedReload = null;

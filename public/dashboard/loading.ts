@@ -21,15 +21,8 @@ export async function reloadConfig(): Promise<void> {
   await renderNews();
 }
 
-/** Restored tasks are shown at once. Their file does not name the projects: those follow from the server. */
-export async function updateTasks(restored: RestoreResult | null = null): Promise<void> {
-  const { store } = page.tasks;
-  if (!isPlainObject(restored?.tasks)) {
-    await store.reloadAuthoritative();
-    return;
-  }
-  store.hydrateAuthoritative(restored.tasks);
-  store.reloadAuthoritative().catch((error) => console.error(error));
+export async function updateTasks(): Promise<void> {
+  await page.tasks.store.reloadAuthoritative();
 }
 
 /** The dashboard that a result carries, with its version: the checksum of the stored text. */

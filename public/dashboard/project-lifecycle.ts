@@ -29,7 +29,7 @@ export async function changeProjects(
   showStatus(texts.analysing, "loading", 0);
   try {
     let isApplied = false;
-    await saveQueue.changeOtherwise(async () => {
+    await saveQueue.replace(async () => {
       const { status, result } = await page.tasks.projectLifecycle.run(operation, dialog);
       isApplied = status === "applied";
       return isApplied ? readSavedConfig(result) : null;

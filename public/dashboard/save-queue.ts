@@ -2,15 +2,15 @@
  * The page's two copies of the dashboard document and the one road between them and the server.
  *
  * A change takes effect in the working copy at once; the copy is then saved whole, one save at a time. A save states the
- * version that it was built on, so a document that somebody else has saved meanwhile is never overwritten.
+ * version that it was built on. Where another one is stored by now, the changes are made again on that.
  */
 
 import { CodedError, errorCode } from "../../model/coded-error.ts";
-import type { CardRecord, DashboardConfig } from "../../model/dashboard.ts";
-import { cloneJson, isSameJson } from "../../model/json.ts";
+import type { DashboardConfig } from "../../model/dashboard.ts";
+import { cloneJson } from "../../model/json.ts";
 import { normalizeWorkspacesConfig } from "../../model/normalize-config.ts";
 import { recogniseLinks } from "./links/link-keys.ts";
-import { type DashboardAnswer, DashboardApiError } from "./requests.ts";
+import type { DashboardAnswer } from "./requests.ts";
 
 export interface ConfigCopies {
   currentConfig: DashboardConfig | null;
@@ -25,27 +25,21 @@ export interface ConfigRequests {
 export interface SaveQueue {
   /**
    * Settles when the change is saved, or out of the working copy again. `change` may run more than once, each time on a
-   * newer document: it finds what it changes by identifier, and throws when that is no longer possible.
+   * newer document, which may hold it already, as when the answer to a save was lost. It finds what it changes by
+   * identifier, and throws when that is no longer possible.
    */
   save(change: (draft: DashboardConfig) => void, options?: { undoOnFailure?: boolean }): Promise<void>;
   /**
-   * Takes over a document that was not made here, once all saves have ended. Gives false when `obtain` brings none or
-   * the one that is here already, and when the user has changed something meanwhile: the save of that change then finds
-   * out whether the document is newer.
+   * Takes over a document that was not made here, once all saves have ended. What is not saved yet is made again on it.
+   * Gives false when `obtain` brings none, or the one that is here already.
    */
   replace(obtain: () => Promise<DashboardAnswer<DashboardConfig> | null>): Promise<boolean>;
-  /** Waits in line with a change that the server makes in another way. What the user changes meanwhile builds on it. */
-  changeOtherwise(change: () => Promise<DashboardAnswer<DashboardConfig> | null>): Promise<void>;
   /** Gives up what could not be saved. */
   discardUnsaved(): Promise<void>;
   /** True while a change stands on this page alone. */
   hasUnsaved(): boolean;
   /** True when one of these changes has been tried in vain. */
   hasFailed(): boolean;
-  /** True when everything is saved and nothing is on its way. */
-  isSettled(): boolean;
-  /** False when this page has seen another version of the stored document than the one with this checksum. */
-  isCurrent(checksum: string): boolean;
 }
 
 interface Change {
@@ -67,49 +61,41 @@ export function createSaveQueue(
   let builtOn: string | null = null;
   /** What the working copy has beyond the stored document, in order. */
   let changes: Change[] = [];
-  /** Documents that were sent and may be stored by now, although nobody has said so. */
-  let unconfirmed: DashboardConfig[] = [];
-  let turnsAhead = 0;
+  /** It may be stored although nobody has said so. */
+  let lastSent: DashboardConfig | null = null;
   let lastTurn: Promise<unknown> = Promise.resolve();
 
   function inTurn<Result>(action: () => Promise<Result> | Result): Promise<Result> {
-    turnsAhead += 1;
-    const turn = lastTurn.then(action).finally(() => {
-      turnsAhead -= 1;
-    });
+    const turn = lastTurn.then(action);
     lastTurn = turn.catch(() => {});
     return turn;
   }
 
   async function sendChanges(): Promise<void> {
-    const sent = copies.currentConfig;
     const own = changes;
-    if (!sent || own.every(hasFailed)) return; // an earlier turn has taken them along
+    if (!copies.currentConfig || own.every(hasFailed)) return; // an earlier turn has taken them along
+    lastSent = copies.currentConfig;
     let answer: DashboardAnswer<DashboardConfig>;
     try {
-      answer = await requests.saveConfig(sent, builtOn);
+      answer = await requests.saveConfig(lastSent, builtOn);
     } catch (error) {
-      return settleFailure(sent, own, error);
+      return settleFailure(own, error);
     }
-    confirm(answer, sent, own);
+    changes = changes.filter((change) => !own.includes(change));
+    adopt(answer);
+    for (const change of own) change.resolve();
   }
 
-  function confirm(answer: DashboardAnswer<DashboardConfig>, sent: DashboardConfig, saved: Change[]): void {
-    adopt(answer, sent);
-    changes = changes.filter((change) => !saved.includes(change));
-    rebuild();
-    for (const change of saved) change.resolve();
-  }
-
-  function adopt(answer: DashboardAnswer<DashboardConfig>, known = copies.currentConfig): void {
+  /** Makes the working copy anew: the document with every change that is not part of it, and is still possible. */
+  function adopt(answer: DashboardAnswer<DashboardConfig>): void {
     const config = normalizeWorkspacesConfig(cloneJson(answer.body));
-    recogniseLinks(config, [known, ...unconfirmed, copies.lastAuthoritativeConfig]);
+    const { currentConfig, lastAuthoritativeConfig } = copies;
+    recogniseLinks(config, [lastSent, currentConfig, lastAuthoritativeConfig], lastAuthoritativeConfig);
     builtOn = answer.etag;
-    unconfirmed = [];
     copies.lastAuthoritativeConfig = freeze(config);
+    rebuild();
   }
 
-  /** Makes the working copy anew: the stored document with every change that is not part of it, and is still possible. */
   function rebuild(): void {
     copies.currentConfig = copies.lastAuthoritativeConfig;
     changes = changes.filter((change) => {
@@ -130,51 +116,23 @@ export function createSaveQueue(
     for (const change of refused) change.reject(reason ?? change.failure);
   }
 
-  /** What a failed save has left behind shows only in the stored document: its answer may have been lost. */
-  async function settleFailure(sent: DashboardConfig, own: Change[], error: unknown): Promise<void> {
-    const isOutdated = errorCode(error) === "CONFIG_CHECKSUM_CONFLICT";
+  /** Somebody else may have saved, or this very save has been made and its answer was lost: the stored document tells. */
+  async function settleFailure(own: Change[], error: unknown): Promise<void> {
     let stored: DashboardAnswer<DashboardConfig>;
     try {
       if (isGateRefusal(error)) throw error;
       stored = await requests.loadConfig();
     } catch (loadFailure) {
-      if (isGateRefusal(loadFailure)) {
-        giveUp(changes, loadFailure);
-        return;
-      }
-      if (!isOutdated) unconfirmed.push(sent);
-      settleOwnFailure(own, isOutdated ? loadFailure : error);
+      if (isGateRefusal(loadFailure)) giveUp(changes, loadFailure);
+      else settleOwnFailure(own, error);
       return;
     }
-    const isUnchanged = isStoredCopy(stored.body, copies.lastAuthoritativeConfig);
-    const earlier = unconfirmed.find((copy) => isStoredCopy(stored.body, copy));
-    if (!isUnchanged && isStoredCopy(stored.body, sent)) {
-      confirm(stored, sent, own); // it was made after all
-    } else if (!isUnchanged && !earlier) {
-      adopt(stored);
-      giveUp(changes, createConflictError(error));
-    } else if (isOutdated) {
-      await sendAgain(stored, earlier);
-    } else {
+    if (stored.etag === builtOn) {
       settleOwnFailure(own, error);
-    }
-  }
-
-  /** Nobody else's work is stored, so none can be overwritten. */
-  async function sendAgain(
-    stored: DashboardAnswer<DashboardConfig>,
-    earlier: DashboardConfig | undefined,
-  ): Promise<void> {
-    if (earlier) {
-      // What the user was told of that save, and has done since, counts. The cards have their identifiers from it.
-      const apply = (draft: DashboardConfig) => giveNewCardIds(draft, earlier, stored.body);
-      changes = [...changes, { apply, undoOnFailure: true, resolve() {}, reject() {} }];
-      builtOn = stored.etag;
     } else {
       adopt(stored);
+      await sendChanges();
     }
-    rebuild();
-    await sendChanges();
   }
 
   function settleOwnFailure(own: Change[], error: unknown): void {
@@ -199,20 +157,9 @@ export function createSaveQueue(
     replace(obtain) {
       return inTurn(async () => {
         const answer = await obtain();
-        const isKnown = builtOn !== null && answer?.etag === builtOn && changes.length === 0;
-        if (!answer || isKnown || !changes.every(hasFailed)) return false;
+        if (!answer || (builtOn !== null && answer.etag === builtOn)) return false;
         adopt(answer);
-        giveUp(changes);
         return true;
-      });
-    },
-
-    changeOtherwise(change) {
-      return inTurn(async () => {
-        const answer = await change();
-        if (!answer) return;
-        adopt(answer);
-        rebuild();
       });
     },
 
@@ -223,8 +170,6 @@ export function createSaveQueue(
 
     hasUnsaved: () => changes.length > 0,
     hasFailed: () => changes.some(hasFailed),
-    isSettled: () => turnsAhead === 0 && changes.length === 0,
-    isCurrent: (checksum) => builtOn === null || builtOn === `"${checksum}"`,
   };
 }
 
@@ -240,46 +185,6 @@ function withChange(config: DashboardConfig | null, apply: Change["apply"]): Das
   const draft = cloneJson(config) as DashboardConfig;
   apply(draft);
   return freeze(normalizeWorkspacesConfig(draft));
-}
-
-function createConflictError(cause: unknown): DashboardApiError {
-  return new DashboardApiError(
-    "Панель изменили в другой вкладке, поэтому это изменение не сохранено. Загружена новая версия: повтори изменение.",
-    { code: "CONFIG_CHECKSUM_CONFLICT", status: 409, cause },
-  );
-}
-
-/**
- * Cards of a new workspace get their identifiers from the server. Which of them gets which makes no difference, as
- * nothing refers to them yet; so it does not matter where they have been moved since they were sent.
- */
-function giveNewCardIds(draft: DashboardConfig, sent: DashboardConfig, saved: DashboardConfig): void {
-  const sentIds = new Set(cardsOf(sent).map((card) => card.id));
-  const newIds = cardsOf(saved).flatMap((card) => (card.id && !sentIds.has(card.id) ? [card.id] : []));
-  const savedWorkspaces = new Set(sent.workspaces.map((workspace) => workspace.id));
-  for (const workspace of draft.workspaces) {
-    if (!savedWorkspaces.has(workspace.id)) continue;
-    for (const card of workspace.blocks) {
-      const id = card.id ?? newIds.shift();
-      if (id) card.id = id;
-    }
-  }
-}
-
-/**
- * The server stores what it was sent, and adds what was missing. Which workspace was looked at last is no difference:
- * every window stores that.
- */
-function isStoredCopy(stored: DashboardConfig, sent: DashboardConfig | null): boolean {
-  if (!sent) return false;
-  const expected = cloneJson(sent);
-  giveNewCardIds(expected, sent, stored);
-  expected.activeWorkspaceId = stored.activeWorkspaceId;
-  return isSameJson(normalizeWorkspacesConfig(cloneJson(stored)), expected);
-}
-
-function cardsOf(config: DashboardConfig): CardRecord[] {
-  return config.workspaces.flatMap((workspace) => workspace.blocks);
 }
 
 /** A change made past the queue would be lost without a word; like this it fails where it is made. */

@@ -2,7 +2,6 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { whenReleased } from "../ui/press.ts";
 import { type StatusType, showStatus } from "../ui/status-line.ts";
-import { page } from "./neighbours.ts";
 import { render } from "./render.ts";
 import { loadConfig, saveConfig } from "./requests.ts";
 import { createSaveQueue } from "./save-queue.ts";
@@ -54,7 +53,8 @@ export async function saveAndRender(
     // A button that is replaced while it is pressed would never get its click, and a drag would be broken off.
     await saved.finally(whenReleased);
   } catch (error) {
-    showSaveFailure(error);
+    render();
+    if (!wasDiscarded(error)) tellFailure(error);
     throw error;
   }
   updateProjectsOfTasks();
@@ -73,7 +73,6 @@ const DAMAGED: Refusal = ["Не сохранено: файл повреждён,
 
 const REFUSALS: Record<string, Refusal> = {
   RECOVERY_GATE_BLOCKED: ["Режим восстановления: изменение отменено", "warning", 3600],
-  CONFIG_CHECKSUM_CONFLICT: ["Не сохранено: загружена новая версия из другой вкладки", "warning", 6000],
   ENOSPC: ["Не сохранено: на диске не хватило места", "error", 6000],
   EACCES: CLOSED,
   EBUSY: CLOSED,
@@ -86,12 +85,4 @@ const REFUSALS: Record<string, Refusal> = {
 
 function tellFailure(error: unknown): void {
   showStatus(...(REFUSALS[errorCode(error) ?? ""] ?? [FAILURE_TEXT, "error", 3600]));
-}
-
-function showSaveFailure(error: unknown): void {
-  render();
-  tellFailure(error);
-  // A newer document may have come with a restore, which brings back the tasks as well.
-  if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT")
-    page.tasks.store.reloadAuthoritative().catch((e) => console.error(e));
 }

@@ -51,22 +51,7 @@ export function openModal(options: ModalOptions): () => Promise<void> {
     const hadFocus = layer.contains(document.activeElement) || document.activeElement === document.body;
     if (hadFocus) (options.returnFocus?.() ?? (opener as HTMLElement | null))?.focus();
     await fading;
-    if (hasOpenDialog()) return;
-    const actions = [...putOff];
-    putOff.clear();
-    for (const action of actions) action();
   }
-}
-
-export function hasOpenDialog(): boolean {
-  return document.querySelector(".dialog-layer") !== null;
-}
-
-const putOff = new Set<() => void>();
-
-/** Runs an action when no dialog is open any more: once, however often it was put off. */
-export function putOffForDialogs(action: () => void): void {
-  putOff.add(action);
 }
 
 function handleKey(event: KeyboardEvent, dialog: HTMLElement, onDismiss: () => void): boolean {

@@ -32,17 +32,23 @@ const TRAITS: ((link: LinkRecord, card: CardRecord) => unknown)[] = [
 ];
 
 /** Gives the links of a document that was just loaded the keys that they had in those that are known here. */
-export function recogniseLinks(loaded: DashboardConfig, known: (DashboardConfig | null)[]): void {
+export function recogniseLinks(
+  loaded: DashboardConfig,
+  known: (DashboardConfig | null)[],
+  confirmed: DashboardConfig | null,
+): void {
+  const stored = new Set(linksOf(confirmed).map(({ link }) => getLinkKey(link)));
   const before = new Map<string, PlacedLink>();
   for (const placed of known.flatMap(linksOf)) {
     const key = getLinkKey(placed.link);
     if (!before.has(key)) before.set(key, placed);
   }
   let unknown = linksOf(loaded);
-  for (const trait of TRAITS) {
+  for (const [level, trait] of TRAITS.entries()) {
     if (unknown.length === 0) return;
     const keys = new Map<string, string[]>();
     for (const [key, { link, card }] of before) {
+      if (level > 1 && !stored.has(key)) continue; // nobody else can have changed what was never confirmed
       const name = JSON.stringify(trait(link, card));
       keys.set(name, [...(keys.get(name) ?? []), key]);
     }

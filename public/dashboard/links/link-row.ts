@@ -1,7 +1,8 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { createDeleteButton, createIconButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { demand, findLink } from "../document.ts";
+import { assertAsSeen } from "../as-seen.ts";
+import { findLink } from "../document.ts";
 import { closeEditor, findEditor, openEditor, returnEditor } from "../editors.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
@@ -49,12 +50,13 @@ function createTools(linkKey: string): HTMLElement {
 }
 
 function createDeleteConfirmation(linkKey: string): HTMLElement {
+  const seen = findLink(linkKey)?.link;
   const confirmButton = createDeleteButton("Точно удалить");
   const cancelButton = createSmallButton("Отмена");
   const controls = { class: "link-item-controls", "data-successor": "Удалить ссылку" };
   const question = element("div", controls, confirmButton, cancelButton);
   for (const button of [confirmButton, cancelButton]) button.classList.add("button-small");
-  confirmButton.addEventListener("click", () => void deleteLink(linkKey));
+  confirmButton.addEventListener("click", () => void deleteLink(linkKey, seen));
   cancelButton.addEventListener("click", () => {
     closeEditor(question);
     requestScrollToLink(linkKey);
@@ -63,7 +65,7 @@ function createDeleteConfirmation(linkKey: string): HTMLElement {
   return question;
 }
 
-async function deleteLink(linkKey: string): Promise<void> {
+async function deleteLink(linkKey: string, seen: LinkRecord | undefined): Promise<void> {
   const place = findLink(linkKey);
   if (!place) return;
   const cardId = place.card.id ?? "";
@@ -79,8 +81,10 @@ async function deleteLink(linkKey: string): Promise<void> {
     const saved = saveAndRender(
       "Ссылка удалена",
       (draft) => {
-        const { card, index } = demand(findLink(linkKey, draft));
-        card.links.splice(index, 1);
+        const place = findLink(linkKey, draft);
+        if (!place) return; // deleted by a save whose answer was lost
+        assertAsSeen(place.link, seen, seen);
+        place.card.links.splice(place.index, 1);
       },
       { undoOnFailure: true, drawFirst: true },
     );

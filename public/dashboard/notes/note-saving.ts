@@ -1,5 +1,4 @@
 import { getExceededNoteLimits, MAX_NOTE_CHARS, type NoteLimit } from "../../../model/card-note.ts";
-import { errorCode } from "../../../model/coded-error.ts";
 import type { CardNote, CardRecord, DashboardConfig } from "../../../model/dashboard.ts";
 import { createButton, createSmallButton } from "../../ui/buttons.ts";
 import { createDialog } from "../../ui/dialog.ts";
@@ -40,8 +39,6 @@ export function createNoteSaver(card: CardRecord, blockIndex: number): (editor: 
       showNotification({ type: "success", title: "Заметка сохранена", message: card.title });
       return true;
     } catch (error) {
-      // Another window's document has been loaded: whether it has another note is found out by the next try.
-      if (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT") return save(note);
       if (!(error instanceof ChangedElsewhereError)) {
         showErrorNotification(error, "Не удалось сохранить заметку.");
         return false;

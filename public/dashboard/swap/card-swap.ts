@@ -17,6 +17,7 @@ export async function swapCardsBetweenWorkspaces(sourceCardId: string, targetCar
     "Карточки обменяны",
     (draft) => {
       const found = findCards(sourceCardId, targetCardId, draft);
+      if (found.source.workspace.id === target.workspace.id) return; // done by a save whose answer was lost
       found.source.workspace.blocks[found.source.index] = found.target.card;
       found.target.workspace.blocks[found.target.index] = found.source.card;
     },

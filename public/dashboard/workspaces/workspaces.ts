@@ -1,4 +1,3 @@
-import { errorCode } from "../../../model/coded-error.ts";
 import type { DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
 import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
 import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../model/workspace-ids.ts";
@@ -19,18 +18,9 @@ export function showWorkspace({ id, title }: WorkspaceRecord): void {
   closeUntouchedEditors();
   dashboard.shownWorkspaceId = id;
   render();
-  const remember = () =>
-    saveAndRender(
-      `Workspace: ${title}`,
-      (draft) => {
-        draft.activeWorkspaceId = id; // for the next start
-      },
-      { undoOnFailure: true },
-    );
-  remember()
-    // A newer document from another window is no reason to forget the place.
-    .catch((error) => (errorCode(error) === "CONFIG_CHECKSUM_CONFLICT" ? remember() : undefined))
-    .catch((error) => console.warn(error));
+  saveAndRender(`Workspace: ${title}`, (draft) => {
+    draft.activeWorkspaceId = id; // for the next start
+  }).catch((error) => console.warn(error));
 }
 
 export async function createWorkspace(title: string, icon: string): Promise<void> {
@@ -47,7 +37,7 @@ export async function createWorkspace(title: string, icon: string): Promise<void
   };
   // The panel stays as it is until the workspace exists: after a failure the title need not be typed again.
   await changeWorkspaces(`Workspace создан: ${uniqueTitle}`, (draft) => {
-    draft.workspaces.push(workspace);
+    if (findWorkspace(workspace.id, draft)?.title !== uniqueTitle) draft.workspaces.push(workspace);
     draft.activeWorkspaceId = workspace.id;
   });
   // Only now: until its cards have their identifiers, nothing could be changed there. Who has gone on elsewhere stays there.

@@ -6,10 +6,11 @@ import type { DashboardConfig } from "../../../model/dashboard.ts";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import type { RecoveryApi } from "../../../public/recovery/requests.ts";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
+import type { TaskCommands } from "../../../public/tasks/commands.ts";
 import { holdRequest } from "../browser.ts";
 import { openDashboard, whenSettled } from "./dashboard.ts";
 
-declare const TamselTasks: TaskScreens & { api: RecoveryApi };
+declare const TamselTasks: TaskScreens & { api: RecoveryApi; actions: TaskCommands };
 declare const TamselRuntime: Runtime;
 
 const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
@@ -94,6 +95,19 @@ test("a tab that is looked at again shows what another one changed, and keeps wh
   await page.keyboard.press("Enter");
   await page.getByText("Название карточки сохранено").waitFor();
   assert.equal(readConfig().workspaces[0]?.blocks[0]?.title, "Чужая карточка");
+});
+
+test("of two windows side by side each shows what the other saves, without being looked at", async (context) => {
+  const { page, program } = await openDashboard(context);
+  const other = await page.context().newPage();
+  await other.goto(program.url);
+  await other.click("#editModeToggle");
+  await other.click("#appTitleEditButton");
+  await other.keyboard.type("Рядом");
+  await other.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Рядом" }).waitFor();
+  await page.evaluate(() => TamselTasks.actions.createTask({ title: "Задача" }).then(() => {}));
+  await other.getByText("Задач всего: 1").waitFor();
 });
 
 test("a restore is on the screen at once, also one that another tab has made", async (context) => {
@@ -184,7 +198,7 @@ test("a change that could not be saved gets another try when the window is looke
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 });
 
-test("a name that another tab's save has overtaken stands in its field again", async (context) => {
+test("a name is saved beside what another tab has changed meanwhile", async (context) => {
   const config = { workspaces: [{ title: "Работа" }] };
   const { page, errors, readConfig, saveElsewhere } = await openDashboard(context, config);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -201,9 +215,6 @@ test("a name that another tab's save has overtaken stands in its field again", a
     await saveElsewhere((config) => {
       config.taskTracker.title = `Чужое ${index}`;
     });
-    await page.keyboard.press("Enter");
-    await page.getByText("Не сохранено: загружена новая версия").waitFor();
-    assert.equal(await page.getByPlaceholder(placeholder).inputValue(), `Моё ${index}`);
     await page.keyboard.press("Enter");
     await page.getByPlaceholder(placeholder).waitFor({ state: "detached" });
     await whenSettled(page);

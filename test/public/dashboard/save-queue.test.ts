@@ -23,6 +23,7 @@ const rename = (title: string) => (draft: DashboardConfig) => {
 };
 
 const addWorkspace = (draft: DashboardConfig) => {
+  if (draft.workspaces.some(({ id }) => id === "new")) return;
   draft.workspaces.push({ id: "new", title: "New", icon: "🌙", blocks: normalizeWorkspaceBlocks([]) });
 };
 
@@ -89,20 +90,20 @@ test("the change of a new workspace's neighbour fails with the workspace and sta
   assert.equal(copies.currentConfig, copies.lastAuthoritativeConfig);
 });
 
-test("a save whose answer was lost is neither repeated nor taken for another tab's", async () => {
+test("a save whose answer was lost is made once, and what is stored counts", async () => {
   const { server, copies, queue } = await open();
   server.losesAnswer = true;
   await queue.save(addWorkspace, { undoOnFailure: true });
   assert.deepEqual(copies.currentConfig, server.config);
 
-  // Nobody could tell at the time: what the user was told, and has done since, counts.
+  // Nobody could tell at the time.
   server.losesAnswer = true;
   server.isGone = true;
   const removeWorkspace = (draft: DashboardConfig) => draft.workspaces.pop();
   await assert.rejects(queue.save(removeWorkspace, { undoOnFailure: true }));
   server.isGone = false;
   await queue.save(rename("B"));
-  assert.deepEqual([server.config.appTitle, server.config.workspaces.length], ["B", 2]);
+  assert.deepEqual([server.config.appTitle, server.config.workspaces.length], ["B", 1]);
 });
 
 test("a new workspace whose answer was lost for good is made once", async () => {
@@ -130,19 +131,13 @@ test("a window that looks at another workspace costs no other window its change"
 test("work saved in another tab is never overwritten", async () => {
   const { server, queue, title } = await open();
   server.change(rename("theirs"));
-  const changes = [queue.save(rename("ours")), queue.save(rename("ours too"))];
-  for (const change of changes) await assert.rejects(change, { code: "CONFIG_CHECKSUM_CONFLICT" });
-  assert.equal(server.config.appTitle, "theirs");
-  assert.equal(title(), "theirs");
-  await queue.save(rename("ours again"));
-  assert.equal(server.config.appTitle, "ours again");
-
-  // What failed here and was then done there.
-  server.failure = "CONFIG_SAVE_FAILED";
-  await assert.rejects(queue.save(rename("done there"), { undoOnFailure: true }));
-  server.change(rename("done there"));
-  await assert.rejects(queue.save(addWorkspace), { code: "CONFIG_CHECKSUM_CONFLICT" });
-  assert.equal(server.config.appTitle, "done there");
+  const renameWhatWasSeen = (draft: DashboardConfig) => {
+    assert.equal(draft.appTitle, "A");
+    draft.appTitle = "ours";
+  };
+  const renamed = queue.save(renameWhatWasSeen);
+  await Promise.all([queue.save(addWorkspace), assert.rejects(renamed, { code: "ERR_ASSERTION" })]);
+  assert.deepEqual([server.config.appTitle, title(), server.config.workspaces.length], ["theirs", "theirs", 2]);
 });
 
 test("a link whose deletion is refused is known again", async () => {
@@ -151,7 +146,7 @@ test("a link whose deletion is refused is known again", async () => {
   server.change((config) => linksIn(config).push({ label: "Сайт", type: "url", value: "https://example.com" }));
   await queue.replace(() => requests.loadConfig());
   const keys = linksIn(copies.currentConfig).map(getLinkKey);
-  server.change(rename("theirs"));
+  server.failure = "CONFIG_SAVE_FAILED";
   await assert.rejects(queue.save((draft) => linksIn(draft).pop(), { undoOnFailure: true }));
   assert.deepEqual(linksIn(copies.currentConfig).map(getLinkKey), keys);
 });
@@ -171,15 +166,14 @@ test("a loaded document does not replace what the user changed meanwhile", async
   const { server, requests, queue, title } = await open();
   server.change(rename("theirs"));
   let change: Promise<void> | undefined;
-  const isReplaced = await queue.replace(async () => {
+  await queue.replace(async () => {
     const answer = await requests.loadConfig();
     change = queue.save(rename("ours"));
-    change.catch(() => {});
     return answer;
   });
-  assert.equal(isReplaced, false);
-  await assert.rejects(async () => change, { code: "CONFIG_CHECKSUM_CONFLICT" });
-  assert.equal(title(), "theirs");
+  assert.equal(title(), "ours");
+  await change;
+  assert.equal(server.config.appTitle, "ours");
 });
 
 test("the working copy can be changed through the queue only", async () => {
