@@ -24,10 +24,9 @@ export function sanitizeText(
     .replace(BEARER_TOKEN, "Bearer [redacted-secret]")
     .replace(ADDRESS_PASSWORD, "[redacted-secret]")
     .replace(NAMED_SECRET, "$1=[redacted-secret]")
-    .replace(WEB_ADDRESS, (found) => {
-      const address = found.replace(CLOSING_MARKS, "");
+    .replace(WEB_ADDRESS, (address) => {
       const verdict = sanitizeHttpUrl(address, { field, warnings });
-      return (verdict.available ? verdict.displayUrl : "[redacted-url]") + found.slice(address.length);
+      return verdict.available ? verdict.displayUrl : "[redacted-url]";
     })
     .trim();
   if (text !== given.trim()) {
@@ -37,12 +36,9 @@ export function sanitizeText(
   if (text.length <= maxLength) return text;
   const message = `Текстовое поле усечено до ${maxLength} символов.`;
   addWarning(warnings, { code: "AI_CONTEXT_TEXT_TRUNCATED", field, message });
-  return `${cutText(text, maxLength - 1).trimEnd()}…`;
-}
-
-/** The beginning of a text; a character that the cut would split is left out. */
-export function cutText(text: string, maxLength: number): string {
-  return text.slice(0, Math.max(maxLength, 0)).replace(/[\ud800-\udbff]$/, "");
+  // A character that the cut would split is left out.
+  const beginning = text.slice(0, Math.max(maxLength - 1, 0)).replace(/[\ud800-\udbff]$/, "");
+  return `${beginning.trimEnd()}…`;
 }
 
 /** "C:\Program Files\App" and "\\server\share": behind a blank a path goes on where the next word holds a backslash. */
@@ -64,7 +60,6 @@ const NAMED_SECRET = new RegExp(
   ].join(""),
   "gi",
 );
-/** Brackets end it, but for those in its query: "?filter[id]=7". */
-const WEB_ADDRESS = /https?:\/\/(?:\[[\da-f:.]+\])?[^\s<>{}[\]"'«»?]*(?:\?(?:[^\s<>{}[\]"'«»]|\[[^\s<>[\]]*\])*)?/gi;
-/** They belong to the sentence. Looking back keeps a long line of dots from taking seconds. */
-const CLOSING_MARKS = /(?<![),.;!?…])[),.;!?…]+$/;
+/** Brackets end it, but for those in its query: "?filter[id]=7". Closing marks belong to the sentence. */
+const WEB_ADDRESS =
+  /https?:\/\/[^\s<>{}[\]"'«»“”`?]*(?:\?(?:[^\s<>{}[\]"'«»“”`]|\[[^\s<>[\]]*\])*)?(?<!:\/\/|[),.;!?…])/gi;

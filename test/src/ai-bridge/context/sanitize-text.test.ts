@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { ContextWarning } from "../../../../model/ai-bridge/context.ts";
-import { cutText, sanitizeText } from "../../../../src/ai-bridge/context/sanitize-text.ts";
+import { sanitizeText } from "../../../../src/ai-bridge/context/sanitize-text.ts";
 
 const SECRET = "[redacted-secret]";
 const PATH = "[redacted-path]";
@@ -51,6 +51,7 @@ test("web addresses in a text keep what may be shown", () => {
     ['"https://example.com/?q=1", "https://user:pass@example.com"', '"https://example.com/", "https://example.com/"'],
     ["http://localhost:3000/admin).", "[redacted-url])."],
     ["«https://example.com/a», https://example.com/b…", "«https://example.com/a», https://example.com/b…"],
+    ["“https://example.com/a”, адрес без https://.", "“https://example.com/a”, адрес без https://."],
     ["http://192.168.0.1/b!", "[redacted-url]!"],
   ] as const;
   for (const [text, expected] of cases) assert.equal(sanitizeText(text), expected);
@@ -76,7 +77,6 @@ test("whatever was changed is told once for each field", () => {
     ],
   );
   assert.equal(warnings.at(-1)?.message, "Текстовое поле усечено до 20 символов.");
-  assert.equal(cutText("a😀", 2), "a");
 });
 
 test("no text stops the server", () => {
