@@ -56,7 +56,7 @@ const NAMED_SECRET = new RegExp(
     "((?:token|api[_-]?key|secret|password|authorization|cookie|session|signature|",
     // "Пароль: обсудить" is a plan.
     String.raw`пароль(?=\s*[:=]\s*[^\s,;]{0,40}[A-Za-z\d]))["']?)\s*[:=]\s*`,
-    String.raw`(?:Basic\s+)?(?:"[^"\n]*"|'[^'\n]*'|«[^«»\n]*»|[^\s,;]+(?:; ?[^\s,;=]+=[^\s,;]+)*)`,
+    String.raw`(?:Basic\s+)?(?:"[^"\n]*"|'[^'\n]*'|«[^«»\n]*»|(?<=cookie: )[^\s;]+(?:; ?[^\s;=]+=[^\s;]+)+|[^\s,;]+)`,
   ].join(""),
   "gi",
 );

@@ -13,7 +13,7 @@ test("no secret leaves the computer in a text", () => {
     ["ключ bearer abcdef123456.", `ключ Bearer ${SECRET}`],
     ["api_key = AbC123; остальное", `api_key=${SECRET}; остальное`],
     ["?access_token=ya29.a0Af&x", `?access_token=${SECRET}`],
-    ["DB_PASSWORD=hunter2\nPORT=80, clientSecret: x", `DB_PASSWORD=${SECRET}\nPORT=80, clientSecret=${SECRET}`],
+    ["DB_PASSWORD=hunter2; PORT=80, clientSecret: x", `DB_PASSWORD=${SECRET}; PORT=80, clientSecret=${SECRET}`],
     ["Cookie: a=1; sid=77\nпочта a@b.example", `Cookie=${SECRET}\nпочта a@b.example`],
     ["postgres://app:hunter2@db.example/shop", `postgres://app:${SECRET}@db.example/shop`],
     ['{"user": "ivan", "password": "два слова; и знак", "a": 1}', `{"user": "ivan", "password"=${SECRET}, "a": 1}`],
