@@ -12,7 +12,6 @@ import {
 } from "../../../model/dashboard.ts";
 import { ownMember } from "../../../model/json.ts";
 import type { TaskRecord, TaskState } from "../../../model/tasks/state.ts";
-import { nameLinks } from "./link-names.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
@@ -28,7 +27,7 @@ export interface CardsSelection {
   state: Pick<TaskState, "projectAppearance" | "tasks">;
   workspaces: readonly { raw: WorkspaceRecord }[];
   cards: readonly SelectedCard[];
-  links: readonly { raw: LinkRecord; card: SelectedCard; linkIndex: number }[];
+  links: readonly { ownName: string; raw: LinkRecord; card: SelectedCard; linkIndex: number }[];
   tasks: readonly TaskRecord[];
   options: ContextOptions;
   warnings: ContextWarning[];
@@ -115,9 +114,8 @@ function describeProject({ id = "", projectMeta }: CardRecord, { state, options 
 function describeLinks({ links, warnings }: CardsSelection, cardRefs: ReadonlyMap<string | undefined, string>) {
   const cardUrls: CardsArtifacts["cardUrls"] = [];
   const localReferences: CardsArtifacts["localReferences"] = [];
-  const names = new Map(links.flatMap(({ card }) => [...nameLinks(card.raw)].map(([name, link]) => [link, name])));
   let omittedUnsafeValueCount = 0;
-  for (const [index, { raw, card, linkIndex }] of links.entries()) {
+  for (const [index, { ownName, raw, card, linkIndex }] of links.entries()) {
     const linkRef = `L${index + 1}`;
     const field = `artifacts.links.${linkRef}`;
     const title = sanitizeText(raw.label, { field: `${field}.title`, warnings });
@@ -125,7 +123,7 @@ function describeLinks({ links, warnings }: CardsSelection, cardRefs: ReadonlyMa
     if (raw.type === "url") {
       const address = sanitizeHttpUrl(raw.value, { field: `${field}.url`, warnings });
       if (address.available) {
-        cardUrls.push({ ...link, clientKey: names.get(raw) ?? "", type: "url", url: address.displayUrl });
+        cardUrls.push({ ...link, clientKey: ownName, type: "url", url: address.displayUrl });
         continue;
       }
       const message = "Небезопасная или локальная URL-ссылка исключена из Safe Context.";

@@ -13,6 +13,7 @@ import type { TasksContext } from "../../tasks/store.ts";
 import { createBinding } from "../binding.ts";
 import { checksumValue } from "../stable-json.ts";
 import { refuseContext } from "./context-error.ts";
+import { nameLinks } from "./link-names.ts";
 
 const { compare: compareTexts } = new Intl.Collator("ru");
 
@@ -37,6 +38,8 @@ export interface CardEntry {
 
 export interface LinkEntry {
   selectorId: string;
+  /** By which an answer hands the link back. */
+  ownName: string;
   raw: LinkRecord;
   card: CardEntry;
   /** From 0. */
@@ -120,9 +123,9 @@ function sortTasks(tasks: TaskRecord[], statuses: StatusRecord[]): TaskRecord[] 
 
 /** A selector changes with the link's text, address and place: nobody selects a link that they have not seen. */
 function listLinks(card: CardEntry): LinkEntry[] {
-  return card.raw.links.map((raw, linkIndex) => {
+  return [...nameLinks(card.raw)].map(([ownName, raw], linkIndex) => {
     const selectorId = createSelectorId("cardlink", [card.raw.id, linkIndex, raw.label, raw.value]);
-    return { selectorId, raw, card, linkIndex };
+    return { selectorId, ownName, raw, card, linkIndex };
   });
 }
 

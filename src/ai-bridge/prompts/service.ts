@@ -68,11 +68,10 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
       assertSeen(preview, request);
       const { constraints, ...composed } = composeCardsPrompt(settings, preview.context);
       const result = createPromptResult({ preview, requestWarnings, ...composed }, limits);
-      const cardReferences = listCardReferences(snapshot, contextRequest);
       const { token, expiresAt, payloadChecksum } = remember(result, {
         dashboardChecksum: checksumDashboard(snapshot.config),
         constraints,
-        cardReferences,
+        cardReferences: listCardReferences(snapshot, contextRequest, preview.context.artifacts),
         shortenedUrls: listShortenedUrls(snapshot, contextRequest),
       });
       const { prompt, jsonSchema, jsonSchemaText, metrics, warnings, softLimitExceeded, ...identity } = result;
