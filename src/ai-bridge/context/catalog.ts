@@ -30,29 +30,24 @@ export function createCatalog(domain: AiBridgeDomain, snapshot: ContextSnapshot)
 }
 
 function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): ContextCatalogLists {
-  const clean = createTitleCleaner();
   const isForCards = domain === "cards";
   const isOffered = ({ workspace }: CardEntry) => !isForCards || !workspace.raw.archived;
   const links = [...snapshot.cardLinks.values()].filter(({ card }) => isOffered(card));
-  const statusLabels = new Map(
-    [...snapshot.statuses.values()].map(({ id, label }) => [
-      id,
-      sanitizeText(label, { maxLength: maxStatusLabelLength }),
-    ]),
-  );
+  const labelStatus = (id: string) =>
+    sanitizeText(snapshot.statuses.get(id)?.label, { maxLength: maxStatusLabelLength });
 
   return {
     tasks: [...snapshot.tasks.values()].map(({ raw }) => ({
       selectorId: raw.id,
       displayNumber: `TASK-${raw.number}`,
-      title: clean(raw.title),
-      statusLabel: statusLabels.get(raw.statusId) ?? "",
+      title: sanitizeText(raw.title),
+      statusLabel: labelStatus(raw.statusId),
       priority: raw.priority,
       ...(isForCards && { projectIds: [...raw.projectIds] }),
     })),
     statuses: [...snapshot.statuses.values()].map(({ id, enabled, terminalType }) => ({
       selectorId: id,
-      label: statusLabels.get(id) ?? "",
+      label: labelStatus(id),
       enabled,
       terminalType,
     })),
@@ -61,7 +56,7 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       .sort(compareProjects)
       .map(({ id, title, icon, archived, detached }) => ({
         selectorId: id,
-        title: clean(title),
+        title: sanitizeText(title),
         icon: cleanIcon(icon),
         archived,
         detached,
@@ -71,7 +66,7 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       .filter(({ raw }) => !isForCards || !raw.archived)
       .map(({ raw }) => ({
         selectorId: raw.id,
-        title: clean(raw.title),
+        title: sanitizeText(raw.title),
         icon: cleanIcon(raw.icon),
         archived: Boolean(raw.archived),
         current: raw.id === snapshot.config.activeWorkspaceId,
@@ -79,10 +74,10 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
     cards: [...snapshot.cards.values()].filter(isOffered).map(({ raw, workspace, slotIndex }) => ({
       selectorId: raw.id ?? "",
       workspaceId: workspace.raw.id,
-      title: clean(raw.title),
+      title: sanitizeText(raw.title),
       icon: cleanIcon(raw.icon),
       kind: raw.kind,
-      workspaceTitle: clean(workspace.raw.title),
+      workspaceTitle: sanitizeText(workspace.raw.title),
       slot: slotIndex + 1,
       archived: Boolean(workspace.raw.archived),
       linkCount: raw.links.length,
@@ -91,8 +86,8 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       selectorId,
       cardId: card.raw.id ?? "",
       workspaceId: card.workspace.raw.id,
-      label: clean(raw.label),
-      cardTitle: clean(card.raw.title),
+      label: sanitizeText(raw.label),
+      cardTitle: sanitizeText(card.raw.title),
       type: raw.type,
       order: linkIndex + 1,
       ...judgeAvailability(raw.type, raw.value),
@@ -102,16 +97,16 @@ function createLists(domain: AiBridgeDomain, snapshot: ContextSnapshot): Context
       .filter(({ raw }) => raw.type === "url")
       .map(({ selectorId, raw, card }) => ({
         selectorId,
-        label: clean(raw.label),
-        cardTitle: clean(card.raw.title),
+        label: sanitizeText(raw.label),
+        cardTitle: sanitizeText(card.raw.title),
         ...judgeAvailability(raw.type, raw.value),
       })),
     taskAttachments: [...snapshot.taskAttachments.values()].map(({ selectorId, raw, task }) => ({
       selectorId,
       taskDisplayNumber: `TASK-${task.raw.number}`,
-      taskTitle: clean(task.raw.title),
+      taskTitle: sanitizeText(task.raw.title),
       type: raw.type,
-      title: clean(raw.title),
+      title: sanitizeText(raw.title),
       ...judgeAvailability(raw.type, raw.target),
     })),
   };
@@ -123,16 +118,6 @@ function judgeAvailability(type: string, address: string): Availability {
   const verdict = sanitizeHttpUrl(address);
   if (verdict.available) return { available: true, displayUrl: verdict.displayUrl, unavailableReason: null };
   return { available: false, displayUrl: null, unavailableReason: verdict.reason };
-}
-
-/** Cleans every title once: that of a card stands beside each of its links. */
-function createTitleCleaner(): (title: string) => string {
-  const cleaned = new Map<string, string>();
-  return (title) => {
-    const known = cleaned.get(title) ?? sanitizeText(title);
-    cleaned.set(title, known);
-    return known;
-  };
 }
 
 function cleanIcon(icon: string): string {
