@@ -1,8 +1,7 @@
 import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { toText } from "../../../model/json.ts";
-import { removeInvisible } from "./invisible-characters.ts";
-import { sanitizeHttpUrl } from "./sanitize-url.ts";
+import { removeInvisible, sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";
 
 export interface TextOptions {

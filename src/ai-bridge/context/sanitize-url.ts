@@ -2,7 +2,6 @@ import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { AI_BRIDGE_ALLOWED_URL_PROTOCOLS } from "../../../model/ai-bridge/vocabulary.ts";
 import { toText } from "../../../model/json.ts";
-import { removeInvisible } from "./invisible-characters.ts";
 import { addWarning } from "./warnings.ts";
 
 const { maxRawUrlLength, maxDisplayUrlLength, maxPathnameLength, maxPathSegments } = AI_BRIDGE_CONTEXT_LIMITS;
@@ -11,6 +10,10 @@ const { maxRawUrlLength, maxDisplayUrlLength, maxPathnameLength, maxPathSegments
 const SENSITIVE_SEGMENT =
   /^(?:token|auth|oauth|authorize|session|secret|signature|reset|verify|verification|invite|invitation|private|callback)$/i;
 const HIDDEN_SEPARATOR = /%2f|%5c|\\/i;
+/** Control characters but tab and line feed, and the marks that turn the direction of writing. */
+const INVISIBLE =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what it looks for.
+  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]+/g;
 
 export type UrlRefusalReason =
   | "url_empty"
@@ -104,6 +107,10 @@ function isTokenLike(segment: string): boolean {
   if (segment.length < 24) return false;
   const characters = segment.replace(/[-_.~]/g, "");
   return characters !== "" && characters.replace(/[^A-Za-z\d]/g, "").length >= characters.length * 0.85;
+}
+
+export function removeInvisible(text: string): string {
+  return text.replace(INVISIBLE, "");
 }
 
 function warnOfOmitted(

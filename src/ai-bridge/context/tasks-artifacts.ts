@@ -1,8 +1,12 @@
 import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { SafeAddress, TasksArtifacts, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
+import type {
+  SafeAddress,
+  SafeLocalAttachment,
+  TasksArtifacts,
+  TasksSafeContext,
+} from "../../../model/ai-bridge/safe-context.ts";
 import { refuseContext } from "./context-error.ts";
-import { getSafeLocalAttachmentMetadata } from "./local-attachment.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { selectEntries } from "./selection.ts";
@@ -48,7 +52,7 @@ export function createTasksArtifacts(
     ...(selectedWorkspaces.includes(card.workspace) && { workspaceRef: card.workspace.contextRef }),
   }));
   const cardUrls = selectedLinks.map((link) => describeLink(link, clean));
-  const taskAttachments = attachments.map((attachment) => describeAttachment(attachment, clean, warnings));
+  const taskAttachments = attachments.map((attachment) => describeAttachment(attachment, clean));
   return { tasks, projects, workspaces, cards, cardUrls, taskAttachments };
 }
 
@@ -137,13 +141,18 @@ function describeLink({ raw, card, selectorId }: LinkEntry, clean: Cleaner) {
   return { sourceCardRef: card.contextRef, label: clean.text(raw.label, `${place}.label`), ...address };
 }
 
-function describeAttachment({ raw, task, selectorId }: AttachmentEntry, clean: Cleaner, warnings: ContextWarning[]) {
-  const sourceTaskRef = task.contextRef;
+function describeAttachment({ raw, task, selectorId }: AttachmentEntry, clean: Cleaner) {
   const place = `taskAttachments.${selectorId}`;
-  if (raw.type !== "url") {
-    return { sourceTaskRef, ...getSafeLocalAttachmentMetadata(raw, { field: `artifacts.${place}`, warnings }) };
-  }
   const refusal = "Выбранный URL attachment не может быть безопасно экспортирован.";
-  const address = clean.address(raw.target, place, { entity: "task attachment", selectorId }, refusal);
-  return { sourceTaskRef, type: "url" as const, title: clean.text(raw.title, `${place}.title`), ...address };
+  const target =
+    raw.type === "url"
+      ? { type: raw.type, ...clean.address(raw.target, place, { entity: "task attachment", selectorId }, refusal) }
+      : getSafeLocalAttachmentMetadata(raw.type, raw.target);
+  return { sourceTaskRef: task.contextRef, title: clean.text(raw.title, `${place}.title`), ...target };
+}
+
+/** What may be told of a file or folder on this computer: all but where it is. */
+function getSafeLocalAttachmentMetadata(type: SafeLocalAttachment["type"], target: string): SafeLocalAttachment {
+  const [, extension] = (type === "local_file" && target.match(/[^\\/](\.[A-Za-z\d]{1,10})$/)) || [];
+  return { type, targetOmitted: true, ...(extension && { extension: extension.toLowerCase() }) };
 }
