@@ -105,7 +105,7 @@ export const AI_BRIDGE_CARDS_IMPORT_LIMITS = Object.freeze({
   maxRegistryTotalBytes: 16 * MIB,
   maxActivePreviews: 100,
   previewTtlMs: 10 * 60 * 1000,
-  maxPromptContextEntryBytes: 128 * 1024,
+  maxPromptContextEntryBytes: 128 * KIB,
   maxActivePromptContexts: 100,
   promptContextTtlMs: 60 * 60 * 1000,
 });
