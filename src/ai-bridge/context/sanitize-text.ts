@@ -52,10 +52,10 @@ const ADDRESS_PASSWORD = /(?<=(?<!https?):\/\/[^\s/:@]{0,64}:)[^\s/@]+(?=@)/gi;
 /** As in settings ("DB_PASSWORD=x"), JSON ("clientSecret": "x y") and headers ("Authorization: Basic x", "Cookie: a=x; b=y"). */
 const NAMED_SECRET = new RegExp(
   [
-    "((?:token|api[_-]?key|secret|password|authorization|cookie|session|signature|",
+    "((?:token|api[_-]?key|secret(?:[_-]?key)?|password|authorization|cookie|session|signature|",
     // "Пароль: обсудить" is a plan.
     String.raw`пароль(?=\s*[:=]\s*[^\s,;]{0,40}[A-Za-z\d]))["']?)\s*[:=]\s*`,
-    String.raw`(?:Basic\s+)?(?:"[^"\n]*"|'[^'\n]*'|«[^«»\n]*»|(?<=cookie: )[^\s;]+(?:; ?[^\s;=]+=[^\s;]+)+|[^\s,;]+)`,
+    String.raw`(?:(?:Basic|Token)\s+)?(?:"[^"\n]*"|'[^'\n]*'|«[^«»\n]*»|(?<=cookie: )[^\s;]+(?:; ?[^\s;=]+=[^\s;]+)+|[^\s,;]+)`,
   ].join(""),
   "gi",
 );

@@ -10,6 +10,7 @@ test("no secret leaves the computer in a text", () => {
   const cases = [
     ["Authorization: Bearer abcdef123456 и дальше", `Authorization=${SECRET} ${SECRET} и дальше`],
     ["Authorization: Basic dXNlcjpwYXNz и дальше", `Authorization=${SECRET} и дальше`],
+    ["SECRET_KEY=dj4ngo, Authorization: Token 9f8e", `SECRET_KEY=${SECRET}, Authorization=${SECRET}`],
     ["ключ bearer abcdef123456.", `ключ Bearer ${SECRET}`],
     ["api_key = AbC123; остальное", `api_key=${SECRET}; остальное`],
     ["?access_token=ya29.a0Af&x", `?access_token=${SECRET}`],
