@@ -39,6 +39,8 @@ export interface ProposedLink {
   isOwn: boolean;
   /** The address may lead elsewhere than the title says: it has lost its end, or is the short form of several. */
   isPartial: boolean;
+  /** What was dropped from the end of the address, without secrets: another page may open now. */
+  omittedEnd: string;
   rejected: boolean;
   rejectionReason: string | null;
   duplicateWithinProposal: boolean;

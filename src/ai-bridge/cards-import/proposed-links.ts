@@ -1,6 +1,6 @@
 import type { CardsImportIssue, ProposedLink, RejectedImportValue } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import { isPlainObject, type JsonObject } from "../../../model/json.ts";
+import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
 import { sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
 import { createCardsIssue } from "./cards-issues.ts";
@@ -103,6 +103,7 @@ function normalizeLink(
     comparisonKey: isGone && ownLinks.shownNames.includes(clientKey ?? "") ? null : comparisonKey,
     isOwn: own !== null,
     isPartial: !own && (isGone || ownLinks.shortenedUrls.includes(url ?? "")),
+    omittedEnd: own ? "" : findOmittedEnd(rawLink.url, normalizations),
     rejected: !address.available,
     rejectionReason: address.available ? null : address.reason,
     duplicateWithinProposal: duplicateOf !== null,
@@ -143,6 +144,12 @@ function sanitizeImportUrl(rawValue: unknown, path: string): ImportUrlResult {
   );
   const { displayUrl: url } = address;
   return { available: true, url, comparisonKey: getComparisonKey(address), normalizations, warnings };
+}
+
+function findOmittedEnd(rawUrl: unknown, normalizations: string[]): string {
+  if (normalizations.length === 0) return "";
+  const { pathname, search, hash } = new URL(toText(rawUrl).trim());
+  return sanitizeText(`${normalizations.includes("pathname_omitted") ? pathname : ""}${search}${hash}`);
 }
 
 const REFUSAL_CODES: Record<UrlRefusalReason, string> = {
