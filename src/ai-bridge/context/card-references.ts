@@ -30,10 +30,11 @@ export function listCardReferences(
 /** The addresses that the context shows for longer ones: all documents of a service may have the same. */
 export function listShortenedUrls(snapshot: ContextSnapshot, { selection }: Selected): string[] {
   const links = selectEntries(snapshot.cardLinks, selection.cardLinkSelectors, "card link");
-  const shortened = links.flatMap(({ raw }) => {
-    const address = raw.type === "url" ? sanitizeHttpUrl(raw.value) : null;
-    if (!address?.available) return [];
-    return address.pathOmitted || address.queryOmitted || address.fragmentOmitted ? address.displayUrl : [];
+  const addresses = links.filter(({ raw }) => raw.type === "url").map(({ raw }) => sanitizeHttpUrl(raw.value));
+  const shortened = addresses.flatMap((address) => {
+    if (!address.available) return [];
+    const { credentialsOmitted, pathOmitted, queryOmitted, fragmentOmitted, displayUrl } = address;
+    return credentialsOmitted || pathOmitted || queryOmitted || fragmentOmitted ? displayUrl : [];
   });
   return [...new Set(shortened)];
 }

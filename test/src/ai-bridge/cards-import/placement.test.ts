@@ -77,10 +77,12 @@ const cases: Record<string, Case> = {
       1: [
         ["Рецепт", `${VIDEO}?v=1`],
         ["Клип", `${VIDEO}?v=2`],
+        ["Камера", "https://ivan:parol@camera.example.ru/"],
       ],
     },
     answer: (own) => [
       update(1, [
+        link("Камера на даче", "https://camera.example.ru/"),
         link("Рецепт борща", VIDEO),
         link("Лекция", `${VIDEO}?v=3`),
         { ...own("Клип"), clientKey: "own_0123456789" },
@@ -91,6 +93,7 @@ const cases: Record<string, Case> = {
       1: [
         ["Рецепт", `${VIDEO}?v=1`],
         ["Клип", `${VIDEO}?v=2`],
+        ["Камера", "https://ivan:parol@camera.example.ru/"],
         ["Сайт", "https://example.ru/"],
       ],
     },
