@@ -6,16 +6,13 @@ import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 export interface OwnLinks {
   /** By the names under which requests show them. */
   named: ReadonlyMap<string, LinkRecord>;
-  /** The names that the request of the answer has shown; some may have gone since. */
-  shownNames: readonly string[];
   /** Addresses that the request has shown for longer ones: without a name nobody can tell what they mean. */
   shortenedUrls: readonly string[];
 }
 
 export function collectOwnLinks({ workspaces }: DashboardConfig, promised: PromptContextPackage | null): OwnLinks {
   const named = new Map(workspaces.flatMap(({ blocks }) => blocks).flatMap((card) => [...nameLinks(card)]));
-  const shownNames = Object.values(promised?.cardReferences ?? {}).flatMap(({ shownLinks }) => shownLinks);
-  return { named, shownNames, shortenedUrls: promised?.shortenedUrls ?? [] };
+  return { named, shortenedUrls: promised?.shortenedUrls ?? [] };
 }
 
 /** The user's own text, where an assistant hands it back as it was shown: without secrets and local paths. */

@@ -4,7 +4,7 @@ import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { compareCards } from "./comparison.ts";
 import type { CardsImportPayload } from "./import-payload.ts";
 import { viewCard } from "./link-view.ts";
-import { type CardToPlace, createEffectiveCard, findMentionedLinks, getLinkStrategy } from "./placement.ts";
+import { type CardToPlace, createEffectiveCard, createLeavingRule, getLinkStrategy } from "./placement.ts";
 import { findLinkIssues, findMissingConsents, reportRow } from "./placement-issues.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
@@ -25,8 +25,8 @@ export function placeRows(
     const { included, target } = mapping;
     return included && target ? [{ proposal, mapping, ...findTarget(config, target) }] : [];
   });
-  const mentioned = findMentionedLinks(cards, toPlace, config);
-  const newCards = new Map(toPlace.map((row) => [row.occupant, createEffectiveCard(row, mentioned)]));
+  const mayLeave = createLeavingRule(cards, toPlace, config);
+  const newCards = new Map(toPlace.map((row) => [row.occupant, createEffectiveCard(row, mayLeave)]));
   const importedLinks = [...newCards.values()].flatMap(({ links }) => links);
 
   const rows = entries.map(({ proposal, mapping }): PlacedRow => {

@@ -23,45 +23,50 @@ export interface CardToPlace {
   slot: number;
 }
 
-/** What the whole answer says of the user's own links, by name, or by the address where it gives no name. */
-export interface MentionedLinks {
-  /** Placed cards have them now. */
-  taken: ReadonlySet<string | null>;
-  /** They wait for a card to be imported, or the user has left them out, or nobody can tell which one is meant. */
-  waiting: ReadonlySet<string | null>;
-}
-
 export function getLinkStrategy({ intendedOperation }: CardProposal): CardMappingView["linkStrategy"] {
   return intendedOperation === "add_links_to_existing_card" ? "merge_append" : "replace_ordered";
 }
 
-export function findMentionedLinks(
+/**
+ * Tells whether a link that the request has shown may leave its card. It does where the answer doesn't speak of it, or has
+ * brought it to another card by now. Until then it waits here, also where only its short address is spoken of.
+ */
+export function createLeavingRule(
   cards: NormalizedCardProposal[],
   rows: CardToPlace[],
   { workspaces }: DashboardConfig,
-): MentionedLinks {
-  const taken = rows.flatMap(({ proposal, mapping }) => proposal.links.filter((link) => isSelected(link, mapping)));
+): LeavingRule {
+  const answered = cards.flatMap(({ links }) => links);
   const placed = rows.flatMap(({ proposal }) => proposal.links);
-  const otherCards = workspaces
-    .flatMap(({ blocks }) => blocks)
-    .filter((card) => !rows.some((row) => row.occupant === card));
-  /** An earlier import has brought it to its card. */
-  const hasArrived = (link: ProposedLink) =>
-    !placed.includes(link) && otherCards.some(({ links }) => links.some(({ value }) => value === link.url));
-  const others = cards.flatMap(({ links }) => links).filter((link) => !taken.includes(link) && !hasArrived(link));
-  const nameLink = ({ isOwn, clientKey, comparisonKey }: ProposedLink) => (isOwn ? clientKey : comparisonKey);
-  return { taken: new Set(taken.map(nameLink)), waiting: new Set(others.map(nameLink)) };
+  const taken = rows.flatMap(({ proposal, mapping }) => proposal.links.filter((link) => isSelected(link, mapping)));
+  const otherCards = workspaces.flatMap(({ blocks }) =>
+    blocks.filter((card) => !rows.some((row) => row.occupant === card)),
+  );
+  const otherLinks = otherCards.flatMap(({ links }) => links);
+
+  return (name, link) => {
+    const address = normalizeExistingUrl(link);
+    const byName = answered.filter(({ isOwn, clientKey }) => isOwn && clientKey === name);
+    const byAddress = answered.filter(({ isOwn, comparisonKey }) => !isOwn && comparisonKey === address);
+    return (byName.length > 0 ? byName : byAddress).every((mention) =>
+      placed.includes(mention)
+        ? taken.includes(mention) && isSameLink(link, toRecord(mention))
+        : otherLinks.some((other) => isSameLink(link, other)),
+    );
+  };
 }
 
+type LeavingRule = (name: string, link: LinkRecord) => boolean;
+
 /** The card that the place will hold. It always keeps the identifier of the one that stands there. */
-export function createEffectiveCard(row: CardToPlace, mentioned: MentionedLinks): CardRecord {
-  const { proposal, mapping, occupant, slot } = row;
+export function createEffectiveCard(
+  { proposal, mapping, occupant, slot }: CardToPlace,
+  mayLeave: LeavingRule,
+): CardRecord {
   const ownLinks = nameLinks(occupant);
   const chosen = proposal.links
     .filter((link) => isSelected(link, mapping))
-    .map(({ isOwn, clientKey, title, url }): LinkRecord => {
-      return { ...(isOwn && ownLinks.get(clientKey ?? "")), label: title ?? "", type: "url", value: url ?? "" };
-    });
+    .map((link): LinkRecord => ({ ...(link.isOwn && ownLinks.get(link.clientKey ?? "")), ...toRecord(link) }));
   if (getLinkStrategy(proposal) === "merge_append") return { ...occupant, links: [...occupant.links, ...chosen] };
   const { id } = occupant;
   const { cardType: kind, title, icon, project: projectMeta, reference } = proposal;
@@ -70,21 +75,22 @@ export function createEffectiveCard(row: CardToPlace, mentioned: MentionedLinks)
   if (reference.cardId !== id) return { ...face, links: chosen };
 
   const { projectMeta: _, ...rest } = occupant;
-  const proposed = [...chosen];
-  const isRepeated = (link: LinkRecord) => proposed.some((record) => isSameLink(record, link));
-  const isWaiting = (name: string, link: LinkRecord) =>
-    mentioned.waiting.has(name) || mentioned.waiting.has(normalizeExistingUrl(link));
   const goes = (name: string, link: LinkRecord) =>
-    isRepeated(link) || (reference.shownLinks.includes(name) && (mentioned.taken.has(name) || !isWaiting(name, link)));
+    chosen.some((record) => isSameLink(record, link)) || (reference.shownLinks.includes(name) && mayLeave(name, link));
+  const next = [...chosen];
   // What the request has not shown stays in its place: no assistant could hand it back.
-  const links = [...ownLinks].flatMap(([name, link]) => (goes(name, link) ? chosen.splice(0, 1) : [link]));
+  const links = [...ownLinks].flatMap(([name, link]) => (goes(name, link) ? next.splice(0, 1) : [link]));
   return {
     ...rest,
     ...face,
     title: keepOwnText(occupant.title, title, maxCardTitleLength),
     icon: keepOwnText(occupant.icon, icon, maxCardIconLength),
-    links: [...links, ...chosen],
+    links: [...links, ...next],
   };
+}
+
+function toRecord({ title, url }: ProposedLink): LinkRecord {
+  return { label: title ?? "", type: "url", value: url ?? "" };
 }
 
 /** Refused addresses never are. */

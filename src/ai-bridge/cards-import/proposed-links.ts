@@ -84,7 +84,7 @@ function normalizeLink(
   const { url, comparisonKey, normalizations } = address;
   // Only the name and the address together make it one of the user's own links; all others are taken as they stand.
   const namedLink = ownLinks.named.get(clientKey ?? "");
-  const own = namedLink && normalizeExistingUrl(namedLink) === comparisonKey ? namedLink : null;
+  const own = address.available && namedLink && normalizeExistingUrl(namedLink) === comparisonKey ? namedLink : null;
   const isGone = !namedLink && /^own_[\da-f]{10}$/.test(clientKey ?? "");
   const original = earlierLinks.find((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
   const duplicateOf = own ? null : (original?.clientKey ?? null);
@@ -99,8 +99,7 @@ function normalizeLink(
     title: own ? keepOwnText(own.label, title, maxLinkTitleLength) : title,
     linkType: rawLink.linkType === "url" ? "url" : null,
     url: own ? own.value : url,
-    // One that was shown and has gone since stands for no other link.
-    comparisonKey: isGone && ownLinks.shownNames.includes(clientKey ?? "") ? null : comparisonKey,
+    comparisonKey,
     isOwn: own !== null,
     isPartial: !own && (isGone || ownLinks.shortenedUrls.includes(url ?? "")),
     omittedEnd: own ? "" : findOmittedEnd(rawLink.url, normalizations),

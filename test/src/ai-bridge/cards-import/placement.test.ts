@@ -123,15 +123,19 @@ const cases: Record<string, Case> = {
       1: [
         ["А", `${DOCUMENT}?id=1`],
         ["Б", `${DOCUMENT}?id=2`],
+        ["Рецепт", `${VIDEO}?v=1`],
       ],
       2: [["В", `${DOCUMENT}?id=3`]],
+      // The short address of the recipe is not the recipe.
+      3: [["Видео", VIDEO]],
     },
-    answer: (own) => [update(1, [own("Б")]), update(2, [own("В"), own("А")])],
+    answer: (own) => [update(1, [own("Б")]), update(2, [own("В"), own("А"), link("Рецепт", VIDEO)])],
     placed: [1],
     after: {
       1: [
         ["А", `${DOCUMENT}?id=1`],
         ["Б", `${DOCUMENT}?id=2`],
+        ["Рецепт", `${VIDEO}?v=1`],
       ],
       2: [["В", `${DOCUMENT}?id=3`]],
     },
