@@ -229,6 +229,8 @@ export interface CardMappingView extends CardMapping {
   } | null;
   linkStrategy: "merge_append" | "replace_ordered";
   referenceRecommendation: CardReferenceView | null;
+  /** Of the project that stands in the place: they pass to the new project that takes it. */
+  inheritedTasks: AffectedTaskEntry[];
 }
 
 export interface CardsLifecyclePreview {

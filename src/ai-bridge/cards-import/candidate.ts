@@ -30,7 +30,7 @@ export function buildCandidate(
 ): { config: DashboardConfig; summary: CardsApplyResult["summary"] } {
   assertApplicableRows(payload);
   const { effectivePlan } = payload;
-  const { rows, nextConfig } = placeRows(payload, config);
+  const { rows, nextConfig } = placeRows(payload, { config, state });
   const { disappearing, appearing } = collectCatalogDelta(config, nextConfig);
   const rebuiltPlan = createPlan(rows, {
     disappearingProjectIds: disappearing.map(({ id }) => id),

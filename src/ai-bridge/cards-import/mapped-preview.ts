@@ -21,7 +21,7 @@ export function buildMappedPreview(
   lifecycleResolutions: LifecycleResolution[],
 ): { body: PreviewBody; payload: Omit<CardsImportPayload, "previewChecksum"> } {
   const { cards, mappings, validationWarnings } = payload;
-  const { rows, nextConfig } = placeRows(payload, data.config);
+  const { rows, nextConfig } = placeRows(payload, data);
   const lifecycle = buildLifecycle(data, nextConfig, lifecycleResolutions, payload.projectNumbers);
   const views = rows.map(({ view }) => view);
   const includedCount = mappings.filter(({ included }) => included).length;

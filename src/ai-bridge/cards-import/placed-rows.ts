@@ -1,5 +1,7 @@
 import type { CardDiff, CardMapping, CardMappingView, CardTarget } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord, DashboardConfig } from "../../../model/dashboard.ts";
+import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
+import type { TasksContext } from "../../tasks/store.ts";
 import { AiBridgeCardsImportError } from "./cards-import-error.ts";
 import { compareCards } from "./comparison.ts";
 import type { CardsImportPayload } from "./import-payload.ts";
@@ -17,7 +19,7 @@ export interface PlacedRow {
 /** Puts every included proposal into its place. The preview shows this, and the apply writes it. */
 export function placeRows(
   { cards, mappings }: Pick<CardsImportPayload, "cards" | "mappings">,
-  config: DashboardConfig,
+  { config, state }: Pick<TasksContext, "config" | "state">,
 ): { rows: PlacedRow[]; nextConfig: DashboardConfig } {
   // There is one row for each proposal, in the same order.
   const entries = cards.map((proposal, index) => ({ proposal, mapping: mappings[index] as CardMapping }));
@@ -57,7 +59,11 @@ export function placeRows(
       newBackendCardIdWillBeCreated: false,
     } as const;
     const cardViews = { currentCard: viewCard(occupant, slot), proposedCard: viewCard(card, slot) };
-    return { view: { ...view, ...cardViews, diff, cardIdStrategy }, placement: { card, diff } };
+    // An update of the very card that stands there leaves it the project that it is.
+    const isSuccessor = view.linkStrategy === "replace_ordered" && row.proposal.reference.cardId !== id;
+    const isInherited = isSuccessor && occupant.kind === "project" && card.kind === "project";
+    const inheritedTasks = isInherited ? collectAffectedTasks(state, [{ id }]).affectedTasks : [];
+    return { view: { ...view, ...cardViews, diff, cardIdStrategy, inheritedTasks }, placement: { card, diff } };
   });
   // A new document: the given one may still be in use.
   const workspaces = config.workspaces.map((workspace) => ({
@@ -79,6 +85,7 @@ function createEmptyView(mapping: CardMapping, proposal: NormalizedCardProposal)
     cardIdStrategy: null,
     linkStrategy: getLinkStrategy(proposal),
     referenceRecommendation: { status, cardRef, card },
+    inheritedTasks: [],
   };
 }
 

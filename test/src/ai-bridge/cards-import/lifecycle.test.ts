@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import type { CardsImportPreview } from "../../../../model/ai-bridge/cards-import.ts";
+import type { CardMappingView, CardsImportPreview } from "../../../../model/ai-bridge/cards-import.ts";
 import { replaceDisk } from "../../../../src/storage/disk.ts";
 import { createMemoryDisk } from "../../storage/memory-disk.ts";
 import { cardId, prepareData, proposal, putInto, startCardsImport } from "./set-up.ts";
@@ -63,6 +63,18 @@ test("a project whose card is replaced leaves its tasks as the user decides, and
   assert.equal((await cards.apply(unlinked)).summary.tasksUnlinked, 1);
   assert.deepEqual(readTask()?.projectIds, []);
   assert.deepEqual(cards.store.readTasksContext().state.projectAppearance, {});
+});
+
+test("tasks that pass to a new project with its place are named before that happens", () => {
+  const cards = startCardsImport();
+  const update = { clientKey: "B", intendedOperation: "update_existing_card", referenceCardRef: "C1", ...project };
+  const first = cards.preview([proposal({ clientKey: "A", ...project }), proposal(update)]);
+  const nameTasks = ({ mappings }: CardsImportPreview) =>
+    mappings.flatMap((row) => (row as CardMappingView).inheritedTasks.map(({ title }) => title));
+  const replaced = cards.place(first, [putInto(1, "A")]);
+  assert.deepEqual(nameTasks(replaced), ["Выбрать плитку"]);
+  const updated = cards.place(replaced, [{ clientKey: "A", included: false }, putInto(1, "B")]);
+  assert.deepEqual(nameTasks(updated), []);
 });
 
 test("a decision never reaches another project than the one that its number named when the user saw it", async () => {
