@@ -35,7 +35,7 @@ export function buildCandidate(
   const rebuiltPlan = createPlan(rows, {
     disappearingProjectIds: disappearing.map(({ id }) => id),
     appearingProjectIds: appearing.map(({ id }) => id),
-    resolvedResolutions: effectivePlan.lifecycle.resolutions,
+    resolutions: effectivePlan.lifecycle.resolutions,
   });
   if (!isSameJson(rebuiltPlan, effectivePlan)) {
     const message = "Cards effective plan не совпал с authoritative reconstruction.";

@@ -10,7 +10,7 @@ import { stableClone } from "../../../model/json.ts";
 import { createImportPreviews, type PreviewPayload } from "../import-previews.ts";
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
-import type { ProjectNumbers, ResolvedProject } from "./lifecycle.ts";
+import type { LifecyclePlan, ProjectNumbers } from "./lifecycle.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
 /** What the server keeps of a preview. Placements and the apply work from this alone. */
@@ -31,11 +31,7 @@ export interface CardsImportPayload
 /** What was shown to the user, for the apply to hold against what it is about to write. */
 export interface EffectivePlan {
   mappings: { clientKey: string | null; target: CardTarget; cardChecksum: string }[];
-  lifecycle: {
-    disappearingProjectIds: string[];
-    appearingProjectIds: string[];
-    resolutions: ResolvedProject[];
-  };
+  lifecycle: LifecyclePlan;
 }
 
 export type CardsPreviews = TokenRegistry<CardsImportPayload>;

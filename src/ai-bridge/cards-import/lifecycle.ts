@@ -16,26 +16,23 @@ export interface ResolvedProject {
   replacementProjectId: string | null;
 }
 
-export interface CardsLifecycle {
-  preview: CardsLifecyclePreview;
+/** Which projects leave and join, and what becomes of the tasks of those that leave. */
+export interface LifecyclePlan {
   disappearingProjectIds: string[];
   appearingProjectIds: string[];
-  resolvedResolutions: ResolvedProject[];
-  numbers: ProjectNumbers;
+  resolutions: ResolvedProject[];
 }
 
-interface Numbered {
-  id: string;
-  ref: string;
-}
-
-/** Which projects leave or join the dashboard by a placement, what that means for tasks, and what the user has decided. */
+/**
+ * Which projects leave or join the dashboard by a placement, what that means for tasks, and what the user has decided.
+ * Decisions name projects by the numbers that the user saw: this placement may number them anew.
+ */
 export function buildLifecycle(
   { config, state }: { config: DashboardConfig; state: TaskState },
   hypotheticalConfig: DashboardConfig,
   resolutions: LifecycleResolution[],
-  seenNumbers: ProjectNumbers | null = null,
-): CardsLifecycle {
+  seenNumbers: ProjectNumbers | null,
+): { preview: CardsLifecyclePreview; plan: LifecyclePlan; numbers: ProjectNumbers } {
   const { disappearing, appearing } = collectCatalogDelta(config, hypotheticalConfig);
   const { affectedTasks, relatedTaskIdsByProject } = collectAffectedTasks(state, disappearing);
   const leaving = disappearing.map((project, index) => ({ ...project, ref: `R${index + 1}` }));
@@ -43,7 +40,17 @@ export function buildLifecycle(
     .filter(({ archived, detached }) => !archived && !detached)
     .sort((left, right) => (left.id < right.id ? -1 : 1))
     .map((project, index) => ({ ...project, ref: `P${index + 1}` }));
-  const decisions = decide(leaving, replacements, resolutions, seenNumbers);
+  const numbers = Object.fromEntries([...leaving, ...replacements].map(({ ref, id }) => [ref, id]));
+
+  const knownNumbers = { ...numbers, ...seenNumbers };
+  const idOf = (ref: string | null) => ownMember(knownNumbers, ref ?? "");
+  const decisions = new Map<string, ResolvedProject>();
+  for (const { resolutionRef, action, replacementProjectRef } of resolutions) {
+    const project = leaving.find(({ id }) => id === idOf(resolutionRef));
+    const replacement = replacements.find(({ id }) => id === idOf(replacementProjectRef));
+    if (!project || (action === "replace" && !replacement)) continue;
+    decisions.set(project.id, { projectId: project.id, action, replacementProjectId: replacement?.id ?? null });
+  }
 
   const preview: CardsLifecyclePreview = {
     required: leaving.length > 0 || appearing.length > 0,
@@ -69,44 +76,17 @@ export function buildLifecycle(
     replacementProjects: replacements.map(({ ref, title, icon, color }) => ({ projectRef: ref, title, icon, color })),
     unresolvedCount: leaving.length - decisions.size,
   };
-  return {
-    preview,
+  const plan = {
     disappearingProjectIds: leaving.map(({ id }) => id),
     appearingProjectIds: appearing.map(({ id }) => id),
-    resolvedResolutions: [...decisions.values()],
-    numbers: Object.fromEntries([...leaving, ...replacements].map(({ ref, id }) => [ref, id])),
+    resolutions: [...decisions.values()],
   };
-}
-
-/**
- * Decisions name projects by the numbers that the user saw. The placement may have numbered them anew since then: a
- * number that now stands for another project decides nothing.
- */
-function decide(
-  leaving: Numbered[],
-  replacements: Numbered[],
-  resolutions: LifecycleResolution[],
-  seenNumbers: ProjectNumbers | null,
-): Map<string, ResolvedProject> {
-  const isSeen = ({ ref, id }: Numbered) => !seenNumbers || ownMember(seenNumbers, ref) === id;
-  const decisions = new Map<string, ResolvedProject>();
-  for (const project of leaving.filter(isSeen)) {
-    const resolution = resolutions.findLast(({ resolutionRef }) => resolutionRef === project.ref);
-    if (!resolution) continue;
-    const { action, replacementProjectRef } = resolution;
-    const replacement = replacements.find(({ ref }) => ref === replacementProjectRef);
-    if (action !== "replace") {
-      decisions.set(project.id, { projectId: project.id, action, replacementProjectId: null });
-    } else if (replacement && isSeen(replacement)) {
-      decisions.set(project.id, { projectId: project.id, action, replacementProjectId: replacement.id });
-    }
-  }
-  return decisions;
+  return { preview, plan, numbers };
 }
 
 function viewDecision(
   decision: ResolvedProject | undefined,
-  replacements: Numbered[],
+  replacements: { id: string; ref: string }[],
 ): CardsLifecyclePreview["disappearingProjects"][number]["selectedResolution"] {
   if (!decision) return null;
   const replacement = replacements.find(({ id }) => id === decision.replacementProjectId);

@@ -5,7 +5,7 @@ import { compareIssues } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";
 import { createCardsIssue } from "./cards-issues.ts";
 import { type CardsImportPayload, type EffectivePlan, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
-import { buildLifecycle, type CardsLifecycle } from "./lifecycle.ts";
+import { buildLifecycle, type LifecyclePlan } from "./lifecycle.ts";
 import { type PlacedRow, placeRows } from "./placed-rows.ts";
 import { viewProposal } from "./preview.ts";
 import { listRejectedLinks } from "./proposed-links.ts";
@@ -22,19 +22,21 @@ export function buildMappedPreview(
 ): { body: PreviewBody; payload: Omit<CardsImportPayload, "previewChecksum"> } {
   const { cards, mappings, validationWarnings } = payload;
   const { rows, nextConfig } = placeRows(payload, data);
-  const lifecycle = buildLifecycle(data, nextConfig, lifecycleResolutions, payload.projectNumbers);
+  const { projectNumbers: seenNumbers } = payload;
+  const lifecyclePlan = buildLifecycle(data, nextConfig, lifecycleResolutions, seenNumbers);
+  const { preview: lifecycle, plan, numbers: projectNumbers } = lifecyclePlan;
   const views = rows.map(({ view }) => view);
   const includedCount = mappings.filter(({ included }) => included).length;
   const errors = [
-    ...findGlobalIssues(includedCount, lifecycle.preview.unresolvedCount),
+    ...findGlobalIssues(includedCount, lifecycle.unresolvedCount),
     ...views.flatMap((view) => view.errors),
   ].sort(compareIssues);
   const isReady = includedCount > 0 && errors.length === 0;
   const completeState = validationWarnings.length > 0 ? "warning" : "ready";
-  const effectivePlan = createPlan(rows, lifecycle);
+  const effectivePlan = createPlan(rows, plan);
   const rejectedValues = listRejectedLinks(cards);
   const shared = {
-    binding: { ...checksums, tasksBindingRequired: lifecycle.preview.required },
+    binding: { ...checksums, tasksBindingRequired: lifecycle.required },
     input: payload.input,
     promptContext: payload.promptContext,
   };
@@ -60,7 +62,7 @@ export function buildMappedPreview(
     })),
     targetCatalog: createTargetCatalog(data),
     mappings: views,
-    lifecycle: lifecycle.preview,
+    lifecycle,
     errors,
     warnings: validationWarnings,
     rejectedValues,
@@ -73,27 +75,20 @@ export function buildMappedPreview(
       schemaChecksum: payload.schemaChecksum,
       normalizedPayloadChecksum: payload.normalizedPayloadChecksum,
       mappingChecksum: checksumValue(mappings),
-      lifecycleChecksum: checksumValue(lifecycle.preview),
+      lifecycleChecksum: checksumValue(lifecycle),
       planChecksum: checksumValue(effectivePlan),
     },
   };
-  return { body, payload: { ...payload, ...shared, effectivePlan, projectNumbers: lifecycle.numbers } };
+  return { body, payload: { ...payload, ...shared, effectivePlan, projectNumbers } };
 }
 
 /** What the apply has to find again, in every detail. */
-export function createPlan(
-  rows: PlacedRow[],
-  {
-    disappearingProjectIds,
-    appearingProjectIds,
-    resolvedResolutions: resolutions,
-  }: Pick<CardsLifecycle, "disappearingProjectIds" | "appearingProjectIds" | "resolvedResolutions">,
-): EffectivePlan {
+export function createPlan(rows: PlacedRow[], lifecycle: LifecyclePlan): EffectivePlan {
   const mappings = rows.flatMap(({ view: { clientKey, target }, placement }) => {
     if (!target || !placement) return [];
     return [{ clientKey, target, cardChecksum: checksumValue(placement.card) }];
   });
-  return { mappings, lifecycle: { disappearingProjectIds, appearingProjectIds, resolutions } };
+  return { mappings, lifecycle };
 }
 
 function findGlobalIssues(includedCount: number, unresolvedCount: number): CardsImportIssue[] {
