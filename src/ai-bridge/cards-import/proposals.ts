@@ -67,10 +67,8 @@ export function normalizeCard(rawCard: unknown, sourceIndex: number, context: An
   };
   const title = cleanText("title", maxCardTitleLength);
   const icon = cleanText("icon", maxCardIconLength);
-  // Who adds links says nothing about the card itself: what is ignored may be anything.
-  const isAddition = rawCard.intendedOperation === "add_links_to_existing_card";
-  if (!isAddition) checkContents(rawCard, { title, icon }, addError);
-  const project = isAddition ? null : readProject(rawCard, addError);
+  checkContents(rawCard, { title, icon }, addError);
+  const project = readProject(rawCard, addError);
   const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner, context.ownLinks);
   errors.push(...linkErrors);
   const warnings = [
@@ -79,7 +77,7 @@ export function normalizeCard(rawCard: unknown, sourceIndex: number, context: An
     ),
     ...links.flatMap((link) => link.warnings),
   ];
-  if (isAddition) {
+  if (rawCard.intendedOperation === "add_links_to_existing_card") {
     const message = "Для add_links_to_existing_card title, icon, cardType и project metadata не изменяют target card.";
     if (links.length === 0) {
       addError("REQUIRED_FIELD_MISSING", "add_links_to_existing_card требует хотя бы одну ссылку.", "links");

@@ -41,7 +41,7 @@ test("everything wrong with an answer is told, and then it can't be placed", () 
       ],
     ],
     [
-      proposal({ intendedOperation: "add_links_to_existing_card", referenceCardRef: "C1", title: null }),
+      proposal({ intendedOperation: "add_links_to_existing_card", referenceCardRef: "C1" }),
       ["REQUIRED_FIELD_MISSING cards[0].links"],
     ],
   ];

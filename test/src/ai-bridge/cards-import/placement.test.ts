@@ -170,11 +170,11 @@ const cases: Record<string, Case> = {
       ],
     },
   },
-  "links are added without a word about the card": {
+  "links are added behind those that there are": {
     before: { 2: [ROUTER] },
     answer: () => [
       update(2, [link("Схема сети", "https://wiki.example.ru/net")], {
-        ...{ intendedOperation: "add_links_to_existing_card", title: null, icon: null, cardType: "project" },
+        intendedOperation: "add_links_to_existing_card",
       }),
     ],
     after: { 2: [ROUTER, ["Схема сети", "https://wiki.example.ru/net"]] },
