@@ -41,10 +41,7 @@ export function judgeAnswer({ parsed, facts }: StrictJsonResult, context: Answer
   const schema = createAnswerSchema(promised);
   const rawCards = Array.isArray(parsed.cards) ? parsed.cards : [];
   const counts = { proposalCardCount: rawCards.length, proposalLinkCount: countLinks(rawCards) };
-  const documentErrors = [
-    ...findSchemaIssues(parsed, schema, counts.proposalLinkCount),
-    ...findDocumentErrors(parsed, counts),
-  ];
+  const documentErrors = [...findSchemaIssues(parsed, schema), ...findDocumentErrors(parsed, counts)];
   const documentWarnings = facts.fenceRemoved ? [FENCE_WARNING] : [];
 
   const entries = rawCards.map((card, index) => normalizeCard(card, index, context));
@@ -63,25 +60,18 @@ export function judgeAnswer({ parsed, facts }: StrictJsonResult, context: Answer
   };
 }
 
+/** Whoever has asked for no links at all may get some all the same. */
 function createAnswerSchema(promised: PromptContextPackage | null): JsonObject {
-  const { maxCards, maxLinksPerCard, allowedOperations, allowEmptyCardProposal } =
-    promised?.constraints ?? DEFAULT_CONSTRAINTS;
+  const constraints = promised?.constraints ?? DEFAULT_CONSTRAINTS;
   return createCardsImportSchema({
-    maxCards: Math.min(maxCards || LIMITS.maxCards, LIMITS.maxCards),
-    maxLinksPerCard: Math.min(maxLinksPerCard || LIMITS.maxLinksPerCard, LIMITS.maxLinksPerCard),
-    allowedOperations,
-    allowEmptyCardProposal,
-    cardRefs: Object.keys(promised?.cardReferences ?? {}),
-    projectStatuses: ALLOWED_PROJECT_STATUSES,
+    ...constraints,
+    maxLinksPerCard: constraints.maxLinksPerCard || LIMITS.maxLinksPerCard,
   });
 }
 
-function findSchemaIssues(document: JsonObject, schema: JsonObject, linkCount: number): CardsImportIssue[] {
-  const { maxValidationIssues } = LIMITS;
-  // An address can have two issues that don't count. They must not take the place of those that do.
-  const issues = validateJsonSchema(document, schema, { maxErrors: maxValidationIssues + 2 * linkCount });
-  const counted = issues.filter((issue) => !isUrlSchemaNoise(issue)).slice(0, maxValidationIssues);
-  return counted.map(mapSchemaIssue);
+function findSchemaIssues(document: JsonObject, schema: JsonObject): CardsImportIssue[] {
+  const issues = validateJsonSchema(document, schema, { maxErrors: LIMITS.maxValidationIssues });
+  return issues.filter((issue) => !isUrlSchemaNoise(issue)).map(mapSchemaIssue);
 }
 
 function findDocumentErrors(
