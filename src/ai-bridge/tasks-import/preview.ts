@@ -124,7 +124,8 @@ function createDocumentWarnings({ importMode }: TaskImportRequest, fenceRemoved:
   const warn = (code: string, message: string, path: string) =>
     warnings.push(createIssue(`AI_TASK_IMPORT_${code}`, message, { severity: "warning", path }));
   if (importMode === "replace") {
-    const message = "Replace all tasks удалит все существующие задачи и их связи после отдельного подтверждения.";
+    const message =
+      "Replace all tasks удалит все существующие задачи и их связи после отдельного подтверждения на Stage 5.";
     warn("REPLACE_DESTRUCTIVE", message, "importMode");
   }
   if (fenceRemoved) warn("FENCE_REMOVED", "Один внешний JSON code fence был безопасно удалён.", "jsonText");
