@@ -9,10 +9,9 @@ import { applyLifecycleResolutions, normalizeResolutions } from "../../tasks/lif
 import { syncProjectAppearance } from "../../tasks/project-links.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
 import { ImportApplyError } from "../apply-request.ts";
-import { sanitizeHttpUrl } from "../context/sanitize-url.ts";
 import type { CardsImportPayload, EffectivePlan } from "./import-payload.ts";
 import { createPlan } from "./mapped-preview.ts";
-import { type PlacedRow, placeRows } from "./placed-rows.ts";
+import { type PlacedCard, placeCards } from "./placement.ts";
 
 const { maxIncludedCards } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -30,9 +29,9 @@ export function buildCandidate(
 ): { config: DashboardConfig; summary: CardsApplyResult["summary"] } {
   assertApplicableRows(payload);
   const { effectivePlan } = payload;
-  const { rows, nextConfig } = placeRows(payload, { config, state });
+  const { placed, nextConfig } = placeCards(payload, config);
   const { disappearing, appearing } = collectCatalogDelta(config, nextConfig);
-  const rebuiltPlan = createPlan(rows, {
+  const rebuiltPlan = createPlan(placed, {
     disappearingProjectIds: disappearing.map(({ id }) => id),
     appearingProjectIds: appearing.map(({ id }) => id),
     resolutions: effectivePlan.lifecycle.resolutions,
@@ -51,7 +50,7 @@ export function buildCandidate(
       0,
     );
   const summary = {
-    ...countChanges(rows, effectivePlan),
+    ...countChanges(placed),
     projectsAppeared: appearing.length,
     projectsDisappeared: disappearing.length,
     tasksReattached: collectAffectedTasks(state, appearing).affectedTasks.length,
@@ -59,12 +58,12 @@ export function buildCandidate(
     tasksReplaced: countTasks("replace"),
   };
   applyLifecycleResolutions(state, lifecycle, resolutions, timestamp);
-  syncRenamedProjects(state, nextConfig, rows);
+  syncRenamedProjects(state, nextConfig, placed);
   return { config: nextConfig, summary };
 }
 
 /** What a placement may still lack when somebody applies it although the page doesn't offer that. */
-function assertApplicableRows({ cards, mappings, effectivePlan }: ApplicablePayload): void {
+function assertApplicableRows({ mappings, effectivePlan }: ApplicablePayload): void {
   const included = mappings.filter(({ included }) => included);
   if (included.length < 1 || included.length > maxIncludedCards) {
     const message = "Cards Apply должен содержать от одной до трёх mapped proposals.";
@@ -81,17 +80,6 @@ function assertApplicableRows({ cards, mappings, effectivePlan }: ApplicablePayl
     const message = "Несколько proposals назначены в один target slot.";
     throw new ImportApplyError("AI_CARDS_APPLY_DUPLICATE_TARGET_SLOT", message, null, 422);
   }
-  const links = cards.filter((_card, index) => mappings[index]?.included).flatMap((card) => card.links);
-  const unsafe = links.find(({ url, isOwn }) => url !== null && !isOwn && !isSafe(url));
-  if (unsafe) {
-    const message = "Normalized URL изменился при повторной safety validation.";
-    throw new ImportApplyError("AI_CARDS_APPLY_URL_UNSAFE", message, { clientKey: unsafe.clientKey }, 422);
-  }
-}
-
-function isSafe(url: string): boolean {
-  const address = sanitizeHttpUrl(url);
-  return address.available && address.displayUrl === url;
 }
 
 function readResolutions(
@@ -110,22 +98,20 @@ function readResolutions(
   }
 }
 
-function countChanges(rows: PlacedRow[], { mappings }: EffectivePlan) {
-  const diffs = rows.flatMap(({ placement }) => (placement ? [placement.diff] : []));
-  const count = mappings.length;
+function countChanges(placed: PlacedCard[]) {
   return {
-    appliedProposalCount: count,
-    affectedWorkspaceCount: new Set(mappings.map(({ target }) => target.workspaceId)).size,
-    affectedSlotCount: count,
-    cardsUpdated: count,
-    linksAdded: diffs.reduce((total, { addedLinks }) => total + addedLinks.length, 0),
-    linksRemoved: diffs.reduce((total, { removedLinks }) => total + removedLinks.length, 0),
+    appliedProposalCount: placed.length,
+    affectedWorkspaceCount: new Set(placed.map(({ target }) => target.workspaceId)).size,
+    affectedSlotCount: placed.length,
+    cardsUpdated: placed.length,
+    linksAdded: placed.reduce((total, { diff }) => total + diff.addedLinks.length, 0),
+    linksRemoved: placed.reduce((total, { diff }) => total + diff.removedLinks.length, 0),
   };
 }
 
 /** Tasks show the new title and icon of a project also where no task names it now. */
-function syncRenamedProjects(state: TaskState, config: DashboardConfig, rows: PlacedRow[]): void {
-  const cardIds = rows.flatMap(({ placement }) => placement?.card.id ?? []);
+function syncRenamedProjects(state: TaskState, config: DashboardConfig, placed: PlacedCard[]): void {
+  const cardIds = placed.flatMap(({ card }) => card.id ?? []);
   const known = cardIds.filter((id) => Object.hasOwn(state.projectAppearance, id));
   syncProjectAppearance(state, config, known);
 }

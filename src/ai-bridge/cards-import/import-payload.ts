@@ -1,12 +1,15 @@
+import { createHash } from "node:crypto";
 import type {
   CardMapping,
+  CardsImportBinding,
   CardsImportIssue,
   CardsImportPreview,
   CardTarget,
 } from "../../../model/ai-bridge/cards-import.ts";
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CARDS_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
-import { stableClone } from "../../../model/json.ts";
+import { stableClone, writeSorted } from "../../../model/json.ts";
+import type { TasksContext } from "../../tasks/store.ts";
 import { createImportPreviews, type PreviewPayload } from "../import-previews.ts";
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
@@ -38,6 +41,26 @@ export type CardsPreviews = TokenRegistry<CardsImportPayload>;
 
 /** Shared by previews, placements and the apply. */
 export const defaultCardsPreviews: CardsPreviews = createImportPreviews<CardsImportPayload>("cards");
+
+export type DataChecksums = Omit<CardsImportBinding, "tasksBindingRequired">;
+
+/** What a preview is tied to. The tasks are written only once, task by task: there may be thousands. */
+export function bindToData({ configChecksum, state }: Pick<TasksContext, "configChecksum" | "state">): DataChecksums {
+  const tasks = createHash("sha256");
+  // The same as the checksum of both as one value.
+  const source = createHash("sha256").update(`{"configChecksum":${JSON.stringify(configChecksum)},"state":`);
+  const add = (piece: string) => {
+    tasks.update(piece);
+    source.update(piece);
+  };
+  writeSorted(state, add, 2);
+  return {
+    configChecksum,
+    taskRevision: state.revision,
+    tasksChecksum: tasks.digest("hex"),
+    sourceChecksum: source.update("}").digest("hex"),
+  };
+}
 
 /** The same in every preview. */
 export const PREVIEW_FRAME = {

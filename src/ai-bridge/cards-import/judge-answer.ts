@@ -11,7 +11,6 @@ import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { checksumValue } from "../stable-json.ts";
 import { createCardsIssue, isUrlSchemaNoise, mapSchemaIssue } from "./cards-issues.ts";
 import { type AnswerContext, type CardProposalEntry, normalizeCard } from "./proposals.ts";
-import { findSystemFields } from "./system-fields.ts";
 
 const LIMITS = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -95,6 +94,25 @@ function findDocumentErrors(
   return errors
     .filter(([isWrong]) => isWrong)
     .map(([, code, message, path]) => createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { path }));
+}
+
+/** Only the program itself gives these their values. */
+const SYSTEM_FIELDS = new Set(
+  [
+    ["id", "cardId", "workspaceId", "workspaceRef", "slot", "slotId", "slotIndex", "blockIndex", "linkId", "rank"],
+    ["createdAt", "updatedAt", "projectColor", "projectAppearance", "taskIds", "taskRelations"],
+    ["path", "localPath", "target", "command", "credentials"],
+  ].flat(),
+);
+
+/** Where an answer has members that it may not have at any depth. */
+function findSystemFields(value: unknown, path = "$"): string[] {
+  if (Array.isArray(value)) return value.flatMap((item, index) => findSystemFields(item, `${path}[${index}]`));
+  if (!isPlainObject(value)) return [];
+  return Object.entries(value).flatMap(([name, member]) => {
+    const place = `${path}.${name}`;
+    return [...(SYSTEM_FIELDS.has(name) ? [place] : []), ...findSystemFields(member, place)];
+  });
 }
 
 const FENCE_WARNING = createCardsIssue(

@@ -1,15 +1,22 @@
-import type { CardsImportIssue, LifecycleResolution } from "../../../model/ai-bridge/cards-import.ts";
+import type { CardMapping, CardsImportIssue, LifecycleResolution } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { TasksContext } from "../../tasks/store.ts";
 import { compareIssues } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";
+import { createTargetCatalog } from "./card-views.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { type CardsImportPayload, type EffectivePlan, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
+import {
+  type CardsImportPayload,
+  type DataChecksums,
+  type EffectivePlan,
+  PREVIEW_FRAME,
+  type PreviewBody,
+} from "./import-payload.ts";
 import { buildLifecycle, type LifecyclePlan } from "./lifecycle.ts";
-import { type PlacedRow, placeRows } from "./placed-rows.ts";
+import { viewMapping } from "./mapping-view.ts";
+import { type PlacedCard, placeCards } from "./placement.ts";
 import { viewProposal } from "./preview.ts";
 import { listRejectedLinks } from "./proposed-links.ts";
-import { createTargetCatalog, type DataChecksums } from "./snapshot.ts";
 
 const { maxIncludedCards } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -21,11 +28,13 @@ export function buildMappedPreview(
   lifecycleResolutions: LifecycleResolution[],
 ): { body: PreviewBody; payload: Omit<CardsImportPayload, "previewChecksum"> } {
   const { cards, mappings, validationWarnings } = payload;
-  const { rows, nextConfig } = placeRows(payload, data);
-  const { projectNumbers: seenNumbers } = payload;
-  const lifecyclePlan = buildLifecycle(data, nextConfig, lifecycleResolutions, seenNumbers);
-  const { preview: lifecycle, plan, numbers: projectNumbers } = lifecyclePlan;
-  const views = rows.map(({ view }) => view);
+  const { placed, nextConfig } = placeCards(payload, data.config);
+  const {
+    preview: lifecycle,
+    plan,
+    numbers: projectNumbers,
+  } = buildLifecycle(data, nextConfig, lifecycleResolutions, payload.projectNumbers);
+  const views = cards.map((card, index) => viewMapping(card, mappings[index] as CardMapping, placed, data.state));
   const includedCount = mappings.filter(({ included }) => included).length;
   const errors = [
     ...findGlobalIssues(includedCount, lifecycle.unresolvedCount),
@@ -33,7 +42,7 @@ export function buildMappedPreview(
   ].sort(compareIssues);
   const isReady = includedCount > 0 && errors.length === 0;
   const completeState = validationWarnings.length > 0 ? "warning" : "ready";
-  const effectivePlan = createPlan(rows, plan);
+  const effectivePlan = createPlan(placed, plan);
   const rejectedValues = listRejectedLinks(cards);
   const shared = {
     binding: { ...checksums, tasksBindingRequired: lifecycle.required },
@@ -46,11 +55,11 @@ export function buildMappedPreview(
     readyForStage7B: isReady,
     ...shared,
     summary: {
-      ...countPlaces(rows),
+      ...countPlaces(placed),
       proposalCardCount: cards.length,
       proposalLinkCount: cards.reduce((total, { links }) => total + links.length, 0),
       includedProposalCount: includedCount,
-      unmappedProposalCount: includedCount - effectivePlan.mappings.length,
+      unmappedProposalCount: includedCount - placed.length,
       lifecycleResolutionCount: lifecycleResolutions.length,
       rejectedValueCount: rejectedValues.length,
       omittedUnsafeValueCount: rejectedValues.length,
@@ -83,10 +92,9 @@ export function buildMappedPreview(
 }
 
 /** What the apply has to find again, in every detail. */
-export function createPlan(rows: PlacedRow[], lifecycle: LifecyclePlan): EffectivePlan {
-  const mappings = rows.flatMap(({ view: { clientKey, target }, placement }) => {
-    if (!target || !placement) return [];
-    return [{ clientKey, target, cardChecksum: checksumValue(placement.card) }];
+export function createPlan(placed: PlacedCard[], lifecycle: LifecyclePlan): EffectivePlan {
+  const mappings = placed.map(({ mapping: { clientKey }, target, card }) => {
+    return { clientKey, target, cardChecksum: checksumValue(card) };
   });
   return { mappings, lifecycle };
 }
@@ -110,14 +118,11 @@ function findGlobalIssues(includedCount: number, unresolvedCount: number): Cards
   return issues;
 }
 
-function countPlaces(rows: PlacedRow[]) {
-  const placed = rows.flatMap(({ view: { target }, placement }) =>
-    target && placement ? [{ target, placement }] : [],
-  );
+function countPlaces(placed: PlacedCard[]) {
   return {
     mappedProposalCount: placed.length,
     targetWorkspaceCount: new Set(placed.map(({ target }) => target.workspaceId)).size,
-    targetSlotCount: new Set(placed.map(({ target }) => `${target.slot} ${target.workspaceId}`)).size,
-    destructiveOperationCount: placed.filter(({ placement }) => placement.diff.destructive).length,
+    targetSlotCount: new Set(placed.map(({ occupant }) => occupant)).size,
+    destructiveOperationCount: placed.filter(({ diff }) => diff.destructive).length,
   };
 }

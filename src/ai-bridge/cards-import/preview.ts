@@ -5,13 +5,13 @@ import type { StrictJsonResult } from "../answers/strict-json.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry } from "../token-registry.ts";
-import { type CardsImportPayload, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
+import { createTargetCatalog } from "./card-views.ts";
+import { bindToData, type CardsImportPayload, PREVIEW_FRAME, type PreviewBody } from "./import-payload.ts";
 import { judgeAnswer } from "./judge-answer.ts";
-import { collectOwnLinks } from "./own-links.ts";
+import { nameOwnLinks } from "./own-links.ts";
 import { isTakenByDefault } from "./placement.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 import { listRejectedLinks } from "./proposed-links.ts";
-import { bindToData, createTargetCatalog } from "./snapshot.ts";
 
 export interface AnswerPreview {
   body: PreviewBody;
@@ -27,7 +27,7 @@ export function previewAnswer(
 ): AnswerPreview {
   const promised = promptContext?.payload ?? null;
   const { config } = data;
-  const judged = judgeAnswer(answer, { promised, config, ownLinks: collectOwnLinks(config, promised) });
+  const judged = judgeAnswer(answer, { promised, config, ownLinks: nameOwnLinks(config) });
   const { entries, errors, warnings, counts, schemaChecksum } = judged;
   const cards = entries.flatMap(({ normalized }) => (normalized ? [normalized] : []));
   const rejectedValues = listRejectedLinks(cards);

@@ -7,6 +7,7 @@ import {
 } from "../../../model/ai-bridge/cards-import.ts";
 import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { AdvisoryCardReference } from "../../../model/ai-bridge/safe-context.ts";
 import { ALLOWED_PROJECT_STATUSES, type DashboardConfig } from "../../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, listOf, ownMember } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
@@ -69,7 +70,7 @@ export function normalizeCard(rawCard: unknown, sourceIndex: number, context: An
   const icon = cleanText("icon", maxCardIconLength);
   checkContents(rawCard, { title, icon }, addError);
   const project = readProject(rawCard, addError);
-  const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner, context.ownLinks);
+  const { links, errors: linkErrors } = normalizeLinks(listOf(rawCard.links), cardPath, owner, context);
   errors.push(...linkErrors);
   const warnings = [
     ...textWarnings.map(({ code, message, field: path }) =>
@@ -130,7 +131,7 @@ function resolveReference(
   const shown = needsCard && isText ? ownMember(promised?.cardReferences ?? {}, cardRef) : undefined;
   if (shown) {
     const { cardId, shownLinks } = shown;
-    return { status: "resolved", cardRef: cardRef as string, cardId, shownLinks, card: locateCard(config, cardId) };
+    return { status: "resolved", cardRef: cardRef as string, cardId, shownLinks, card: viewShownCard(shown, config) };
   }
 
   if (!needsCard) {
@@ -153,14 +154,13 @@ function resolveReference(
   };
 }
 
-/** Where a card is now: it may have been moved or renamed since the request. */
-function locateCard({ workspaces }: DashboardConfig, cardId: string): CardReferenceView["card"] {
-  for (const { id: workspaceId, blocks } of workspaces) {
-    const index = blocks.findIndex(({ id }) => id === cardId);
-    const card = blocks[index];
-    if (card) return { title: card.title, icon: card.icon, workspaceId, slot: index + 1 };
-  }
-  return null;
+/** The card is still where it was: a request ends with the next change of the dashboard. */
+function viewShownCard(
+  { workspaceId, slot }: AdvisoryCardReference,
+  { workspaces }: DashboardConfig,
+): CardReferenceView["card"] {
+  const card = workspaces.find(({ id }) => id === workspaceId)?.blocks[slot - 1];
+  return card ? { title: card.title, icon: card.icon, workspaceId, slot } : null;
 }
 
 function checkContents(

@@ -3,9 +3,10 @@ import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.t
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
 import { sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
+import { getComparisonKey, normalizeExistingUrl } from "./card-views.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { getComparisonKey, normalizeExistingUrl } from "./link-view.ts";
-import { keepOwnText, type OwnLinks } from "./own-links.ts";
+import { keepOwnText } from "./own-links.ts";
+import type { AnswerContext } from "./proposals.ts";
 
 const { maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -22,14 +23,14 @@ export function normalizeLinks(
   rawLinks: unknown[],
   cardPath: string,
   owner: IssueOwner,
-  ownLinks: OwnLinks,
+  context: AnswerContext,
 ): { links: ProposedLink[]; errors: CardsImportIssue[] } {
   const links: ProposedLink[] = [];
   const errors: CardsImportIssue[] = [];
   for (const [index, rawLink] of rawLinks.entries()) {
     const path = `${cardPath}.links[${index}]`;
     if (isPlainObject(rawLink)) {
-      const link = normalizeLink(rawLink, index, path, owner, { earlierLinks: links, ownLinks });
+      const link = normalizeLink(rawLink, index, path, owner, links, context);
       links.push(link);
       errors.push(...link.errors.filter(({ blocking }) => blocking));
     } else {
@@ -59,7 +60,8 @@ function normalizeLink(
   sourceIndex: number,
   path: string,
   owner: IssueOwner,
-  { earlierLinks, ownLinks }: { earlierLinks: ProposedLink[]; ownLinks: OwnLinks },
+  earlierLinks: ProposedLink[],
+  { promised, ownLinks }: AnswerContext,
 ): ProposedLink {
   const clientKey = readClientKey(rawLink.clientKey);
   const errors: CardsImportIssue[] = [];
@@ -83,9 +85,10 @@ function normalizeLink(
   if (!address.available) errors.push(address.error);
   const { url, comparisonKey, normalizations } = address;
   // Only the name and the address together make it one of the user's own links; all others are taken as they stand.
-  const namedLink = ownLinks.named.get(clientKey ?? "");
+  const namedLink = ownLinks.get(clientKey ?? "");
   const own = address.available && namedLink && normalizeExistingUrl(namedLink) === comparisonKey ? namedLink : null;
   const isGone = !namedLink && /^own_[\da-f]{10}$/.test(clientKey ?? "");
+  const isShortened = promised?.shortenedUrls.includes(url ?? "") ?? false;
   const original = earlierLinks.find((link) => comparisonKey !== null && link.comparisonKey === comparisonKey);
   const duplicateOf = own ? null : (original?.clientKey ?? null);
   const duplicateWarning = createCardsIssue(
@@ -101,7 +104,7 @@ function normalizeLink(
     url: own ? own.value : url,
     comparisonKey,
     isOwn: own !== null,
-    isPartial: !own && (isGone || ownLinks.shortenedUrls.includes(url ?? "")),
+    isPartial: !own && (isGone || isShortened),
     omittedEnd: own ? "" : findOmittedEnd(rawLink.url, normalizations),
     rejected: !address.available,
     rejectionReason: address.available ? null : address.reason,

@@ -11,13 +11,22 @@ import {
   type PromptContexts,
 } from "../prompts/prompt-contexts.ts";
 import type { TokenEntry } from "../token-registry.ts";
-import { AiBridgeCardsImportError } from "./cards-import-error.ts";
-import { type CardsImportPayload, type CardsPreviews, defaultCardsPreviews, sealPreview } from "./import-payload.ts";
+import {
+  bindToData,
+  type CardsImportPayload,
+  type CardsPreviews,
+  type DataChecksums,
+  defaultCardsPreviews,
+  sealPreview,
+} from "./import-payload.ts";
 import { buildMappedPreview } from "./mapped-preview.ts";
-import { type ValidatedMappingRequest, validateCardsMappingRequest } from "./mapping-request.ts";
 import { previewAnswer } from "./preview.ts";
-import { validateCardsPreviewRequest } from "./preview-request.ts";
-import { bindToData, type DataChecksums } from "./snapshot.ts";
+import {
+  AiBridgeCardsImportError,
+  type ValidatedMappingRequest,
+  validateCardsMappingRequest,
+  validateCardsPreviewRequest,
+} from "./requests.ts";
 
 export interface CardsImportOptions {
   recoveryGate?: AiBridgeGate;

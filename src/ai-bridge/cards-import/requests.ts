@@ -2,21 +2,45 @@ import {
   CARD_ACKNOWLEDGEMENTS,
   type CardAcknowledgements,
   type CardMapping,
+  type CardsImportPreviewRequest,
   type CardsMappingRequest,
   LIFECYCLE_ACTIONS,
   type LifecycleResolution,
   type LinkDecision,
 } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
 import { isChecksum } from "../../storage/atomic-json.ts";
+import { findOtherMembers } from "../request-walk.ts";
 import { isToken } from "../token-registry.ts";
-import { AiBridgeCardsImportError } from "./cards-import-error.ts";
-import { assertAllowedFields } from "./preview-request.ts";
 
 const { maxMappings, maxLinksPerCard } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 const MAPPING_INVALID = "AI_CARDS_IMPORT_MAPPING_INVALID";
 const RESOLUTION_INVALID = "AI_CARDS_IMPORT_LIFECYCLE_RESOLUTION_INVALID";
+
+/** A request for a cards import that can't be carried out; what is wrong with the answer itself are issues. */
+export class AiBridgeCardsImportError extends CodedError {
+  static override readonly statusCode = 422;
+}
+
+export function validateCardsPreviewRequest(body: unknown): Required<CardsImportPreviewRequest> {
+  if (!isPlainObject(body)) {
+    const message = "Request body должен быть JSON-объектом.";
+    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_REQUEST_INVALID", message, null, 400);
+  }
+  assertAllowedFields(body, ["jsonText", "promptContextToken"], "AI_CARDS_IMPORT_REQUEST_FIELD_FORBIDDEN");
+  const { jsonText, promptContextToken = null } = body;
+  if (typeof jsonText !== "string") {
+    const message = "Поле jsonText должно быть строкой.";
+    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_TEXT_REQUIRED", message, null, 400);
+  }
+  if (promptContextToken !== null && !isToken(promptContextToken)) {
+    const message = "Prompt Context token имеет недопустимый формат.";
+    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_PROMPT_CONTEXT_TOKEN_NOT_FOUND", message, null, 404);
+  }
+  return { jsonText, promptContextToken };
+}
 
 export interface ValidatedMappingRequest extends CardsMappingRequest {
   mappings: (CardMapping & { clientKey: string })[];
@@ -126,6 +150,12 @@ function validateResolution(resolution: unknown, index: number): LifecycleResolu
     return refuse("replacementProjectRef обязателен для replace.", place, RESOLUTION_INVALID);
   }
   return { ...decision, replacementProjectRef: replacementProjectRef.trim() };
+}
+
+function assertAllowedFields(record: JsonObject, allowed: readonly string[], code: string): void {
+  const fields = findOtherMembers(record, allowed);
+  if (fields.length === 0) return;
+  throw new AiBridgeCardsImportError(code, "Request содержит неподдерживаемые поля.", { fields }, 400);
 }
 
 function readNewKey(value: unknown, owner: string, place: object, earlierKeys: Set<string>): string {

@@ -1,7 +1,8 @@
-/** Web addresses as the cards import compares and shows them: without what may be private in them. */
+/** Cards and their links as the cards import shows and compares them: without what may be private in an address. */
 
-import type { CardLinkView, CardSlotSummary, CardView } from "../../../model/ai-bridge/cards-import.ts";
+import type { CardLinkView, CardSlotSummary, CardView, TargetCatalog } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
+import type { TasksContext } from "../../tasks/store.ts";
 import { type AvailableUrl, sanitizeHttpUrl } from "../context/sanitize-url.ts";
 
 /** What a link is compared by. Local targets and addresses that may not be shown have none. */
@@ -33,4 +34,18 @@ export function summarizeCard(card: CardRecord, slot: number): CardSlotSummary {
 
 export function getProjectStatus({ kind, projectMeta }: CardRecord): CardSlotSummary["projectStatus"] {
   return kind === "project" ? (projectMeta?.status ?? "active") : null;
+}
+
+/** Where proposals can go. */
+export function createTargetCatalog({ config }: Pick<TasksContext, "config">): TargetCatalog {
+  const open = config.workspaces.filter(({ archived }) => !archived);
+  return {
+    workspaces: open.map(({ id: workspaceId, title, icon, blocks }) => ({
+      workspaceId,
+      title,
+      icon,
+      current: workspaceId === config.activeWorkspaceId,
+      slots: blocks.map((card, index) => summarizeCard(card, index + 1)),
+    })),
+  };
 }
