@@ -4,7 +4,6 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { stableClone } from "../../model/json.ts";
 import { isOpenFor, recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { type ApplyWords, assertUnifiedApplyRequest, ImportApplyError } from "./apply-request.ts";
-import { defaultAiBridgeApplyCoordinator } from "./apply-slot.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
 import type { PreviewPayload } from "./import-previews.ts";
 import type { ClosedTokenState, TokenEntry, TokenRegistry } from "./token-registry.ts";
@@ -46,7 +45,6 @@ export interface FailedApply {
 
 export interface ApplyOptions {
   recoveryGate?: AiBridgeGate & Pick<RecoveryGate, "enterRecovery" | "getSnapshot">;
-  applyCoordinator?: typeof defaultAiBridgeApplyCoordinator;
 }
 
 /**
@@ -55,7 +53,7 @@ export interface ApplyOptions {
  */
 export function createImportApply<Payload extends PreviewPayload, Result>(
   kind: ImportToApply<Payload, Result>,
-  { recoveryGate: gate = processGate, applyCoordinator = defaultAiBridgeApplyCoordinator }: ApplyOptions = {},
+  { recoveryGate: gate = processGate }: ApplyOptions = {},
 ) {
   const { operation, previews, translateRefusal = (error) => error } = kind;
   const gateName = `ai_bridge_${operation}_apply`;
@@ -97,7 +95,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
   async function applyPreview(body: unknown): Promise<Result> {
     assertAiBridgeAllowed(gate, gateName, "aiBridgeImport");
     const request = assertUnifiedApplyRequest(body, kind);
-    return applyCoordinator.runExclusive(operation, async () => {
+    return runExclusive(operation, async () => {
       let entry: TokenEntry<Payload>;
       try {
         entry = reserve(request);
@@ -123,6 +121,22 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
   }
 
   return { applyPreview };
+}
+
+let activeOperation: string | null = null;
+
+/** Lets one import at a time be applied, of tasks or of cards. A second one is refused, not queued. */
+async function runExclusive<Result>(operation: string, execute: () => Promise<Result>): Promise<Result> {
+  if (activeOperation !== null) {
+    const message = "Другая AI Bridge Apply operation уже выполняется.";
+    throw new ImportApplyError("AI_BRIDGE_APPLY_OPERATION_BUSY", message, { activeOperation });
+  }
+  activeOperation = operation;
+  try {
+    return await execute();
+  } finally {
+    activeOperation = null;
+  }
 }
 
 /** Whether the store has come past all that leaves the files as they were. */

@@ -8,7 +8,13 @@ import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import { compareTexts, createIssue } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";
-import { type ComparedTitle, compareTitles, prepareTitle } from "../title-similarity.ts";
+
+interface ComparedTitle {
+  /** Equal for titles that differ only in case, white space or the width of their letters. */
+  normalized: string;
+  /** Every two neighbouring characters, as numbers in ascending order. */
+  pairs: Uint32Array;
+}
 
 /** A task as far as another one can be the same. */
 interface ComparedTask {
@@ -104,6 +110,28 @@ function prepareExisting({ id, number, title, projectIds, dates }: TaskRecord): 
   return { title: prepareTitle(title), projectIds, dates, candidate };
 }
 
+/** Takes a title apart once, so that it can be compared with thousands. */
+function prepareTitle(title: string): ComparedTitle {
+  const normalized = title.normalize("NFKC").toLowerCase().trim().replace(/\s+/g, " ");
+  const text = ` ${normalized.replace(/[\p{P}\p{S}\s]+/gu, " ").trim()} `;
+  const pairs = Uint32Array.from({ length: text.length - 1 }, (_, index) => {
+    return text.charCodeAt(index) * 0x10000 + text.charCodeAt(index + 1);
+  });
+  return { normalized, pairs: pairs.sort() };
+}
+
+/** The share of pairs that two titles have in common, up to 1. */
+function compareTitles({ pairs: left }: ComparedTitle, { pairs: right }: ComparedTitle): number {
+  let common = 0;
+  for (let leftIndex = 0, rightIndex = 0; leftIndex < left.length && rightIndex < right.length; ) {
+    const difference = (left[leftIndex] as number) - (right[rightIndex] as number);
+    if (difference === 0) common += 1;
+    if (difference <= 0) leftIndex += 1;
+    if (difference >= 0) rightIndex += 1;
+  }
+  return (2 * common) / (left.length + right.length);
+}
+
 function isSame(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): boolean {
   return (
     left.title.normalized === right.title.normalized &&
@@ -115,9 +143,9 @@ function isSame(left: ComparedTask, right: ComparedTask, dateFields: DateField[]
 /** Below 1, and 0 for what is not similar. */
 function rateSimilarity(left: ComparedTask, right: ComparedTask, dateFields: DateField[]): number {
   if (!isCompatible(left, right, dateFields)) return 0;
-  const score = compareTitles(left.title, right.title, similarTitleThreshold);
+  const score = compareTitles(left.title, right.title);
   // The same pairs are the same task, or differ in punctuation or dates only, which says nothing.
-  return score === 1 ? 0 : score;
+  return score < similarTitleThreshold || score === 1 ? 0 : score;
 }
 
 /** Both belong to some common project, or to none, and no date of theirs differs. */
