@@ -55,7 +55,7 @@ export interface ProposedLink {
 export interface CardReferenceView {
   status: "resolved" | "unresolved" | "not_required";
   cardRef: string | null;
-  /** That card as it is now; null when there is none or it has gone. */
+  /** That card as it is now; null when there is none. */
   card: ({ title: string; icon: string } & CardTarget) | null;
 }
 
