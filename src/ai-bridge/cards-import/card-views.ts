@@ -1,8 +1,7 @@
 /** Cards and their links as the cards import shows and compares them: without what may be private in an address. */
 
 import type { CardLinkView, CardSlotSummary, CardView, TargetCatalog } from "../../../model/ai-bridge/cards-import.ts";
-import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
-import type { TasksContext } from "../../tasks/store.ts";
+import type { CardRecord, DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
 import { type AvailableUrl, sanitizeHttpUrl } from "../context/sanitize-url.ts";
 
 /** What a link is compared by. Local targets and addresses that may not be shown have none. */
@@ -37,7 +36,7 @@ export function getProjectStatus({ kind, projectMeta }: CardRecord): CardSlotSum
 }
 
 /** Where proposals can go. */
-export function createTargetCatalog({ config }: Pick<TasksContext, "config">): TargetCatalog {
+export function createTargetCatalog(config: DashboardConfig): TargetCatalog {
   const open = config.workspaces.filter(({ archived }) => !archived);
   return {
     workspaces: open.map(({ id: workspaceId, title, icon, blocks }) => ({

@@ -69,7 +69,7 @@ export function buildMappedPreview(
       clientKey: card.clientKey,
       normalized: viewProposal(card),
     })),
-    targetCatalog: createTargetCatalog(data),
+    targetCatalog: createTargetCatalog(data.config),
     mappings: views,
     lifecycle,
     errors,

@@ -65,7 +65,7 @@ export function previewAnswer(
       ...entry,
       normalized: entry.normalized && viewProposal(entry.normalized),
     })),
-    targetCatalog: createTargetCatalog(data),
+    targetCatalog: createTargetCatalog(config),
     mappings,
     lifecycle: {
       required: false,

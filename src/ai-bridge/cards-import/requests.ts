@@ -25,19 +25,15 @@ export class AiBridgeCardsImportError extends CodedError {
 }
 
 export function validateCardsPreviewRequest(body: unknown): Required<CardsImportPreviewRequest> {
-  if (!isPlainObject(body)) {
-    const message = "Request body должен быть JSON-объектом.";
-    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_REQUEST_INVALID", message, null, 400);
-  }
+  assertObject(body, "Request body должен быть JSON-объектом.", null, "AI_CARDS_IMPORT_REQUEST_INVALID");
   assertAllowedFields(body, ["jsonText", "promptContextToken"], "AI_CARDS_IMPORT_REQUEST_FIELD_FORBIDDEN");
   const { jsonText, promptContextToken = null } = body;
   if (typeof jsonText !== "string") {
-    const message = "Поле jsonText должно быть строкой.";
-    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_TEXT_REQUIRED", message, null, 400);
+    return refuse("Поле jsonText должно быть строкой.", null, "AI_CARDS_IMPORT_TEXT_REQUIRED");
   }
   if (promptContextToken !== null && !isToken(promptContextToken)) {
-    const message = "Prompt Context token имеет недопустимый формат.";
-    throw new AiBridgeCardsImportError("AI_CARDS_IMPORT_PROMPT_CONTEXT_TOKEN_NOT_FOUND", message, null, 404);
+    const code = "AI_CARDS_IMPORT_PROMPT_CONTEXT_TOKEN_NOT_FOUND";
+    return refuse("Prompt Context token имеет недопустимый формат.", null, code, 404);
   }
   return { jsonText, promptContextToken };
 }
@@ -154,8 +150,7 @@ function validateResolution(resolution: unknown, index: number): LifecycleResolu
 
 function assertAllowedFields(record: JsonObject, allowed: readonly string[], code: string): void {
   const fields = findOtherMembers(record, allowed);
-  if (fields.length === 0) return;
-  throw new AiBridgeCardsImportError(code, "Request содержит неподдерживаемые поля.", { fields }, 400);
+  if (fields.length > 0) refuse("Request содержит неподдерживаемые поля.", { fields }, code);
 }
 
 function readNewKey(value: unknown, owner: string, place: object, earlierKeys: Set<string>): string {
