@@ -6,7 +6,7 @@ import { createOpenRecoveryAction } from "./open-recovery.ts";
 export type FlowError = Partial<
   Pick<
     AiBridgeApiError,
-    "message" | "code" | "category" | "uiState" | "retryAction" | "recoveryRequired" | "isDiskRefusal"
+    "message" | "code" | "status" | "category" | "uiState" | "retryAction" | "recoveryRequired" | "isDiskRefusal"
   >
 >;
 
@@ -60,6 +60,11 @@ function isRecoveryRequired(error: FlowError | null | undefined): boolean {
   return error?.recoveryRequired === true || error?.code === "TASKS_STORAGE_BLOCKED";
 }
 
+/** Whoever has to put an answer, a setting, a file or a disk right has to know what is wrong. The rest is for support. */
+function isRepairable(error: FlowError | null | undefined): boolean {
+  return error?.isDiskRefusal === true || !error?.code || [400, 413, 422].includes(error.status ?? 0);
+}
+
 type Explanation = Pick<ErrorPresentation, "kind" | "title" | "message" | "nextStep">;
 
 function explain(
@@ -109,8 +114,9 @@ function explain(
     return {
       kind: uiState === "conflict" ? "warning" : "error",
       title: texts.inputTitle || "Проверьте введённые данные",
-      // Whoever is to put it right has to know what is wrong.
-      message: `${reason} ${texts.inputMessage || "Quillet не может продолжить с текущими данными."}`.trim(),
+      message: `${isRepairable(error) ? reason : ""} ${
+        texts.inputMessage || "Quillet не может продолжить с текущими данными."
+      }`.trim(),
       nextStep: texts.inputNextStep || "Исправьте отмеченные поля или ответ нейросети и повторите проверку.",
     };
   }

@@ -70,3 +70,19 @@ test("a failure is told by the first rule that fits it", () => {
     assert.deepEqual([presentation.kind, presentation.title], [kind, title], JSON.stringify(error));
   }
 });
+
+test("the reason of a failure stands in view only for whoever can mend it", () => {
+  const message = "Причина.";
+  const cases: [error: object, isShown: boolean][] = [
+    [{ code: "AI_TASK_PROMPT_SETTING_INVALID", status: 400 }, true],
+    [{ code: "AI_TASK_IMPORT_TEXT_TOO_LARGE", status: 413 }, true],
+    [{}, true], // a file that was chosen
+    [{ code: "AI_CARDS_IMPORT_SOURCE_INVALID", status: 503 }, false],
+    [{ code: "AI_BRIDGE_API_NETWORK_ERROR", status: 0 }, false],
+  ];
+  for (const [error, isShown] of cases) {
+    const presentation = getErrorPresentation({ ...error, message }, { status: "error" });
+    assert.equal(presentation.message.includes(message), isShown, JSON.stringify(error));
+    assert.equal(presentation.technicalMessage, message);
+  }
+});
