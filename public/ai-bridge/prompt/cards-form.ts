@@ -30,12 +30,20 @@ export function createCardsForm(
     ...{ goal, additionalGuidance },
   };
   const allowedOperations = new Set<CardOperation>(DEFAULT_CARD_OPERATIONS);
-  const createCount = (name: "maxCards" | "maxLinksPerCard", caption: string) =>
+  const room = element("span");
+  const showRoom = () => {
+    const most = countLinksThatFit(settings.maxCards);
+    room.textContent = `При таком числе карточек подходит не больше ${most}.`;
+    room.classList.toggle("form-error", settings.maxLinksPerCard > most);
+  };
+  showRoom();
+  const createCount = (name: "maxCards" | "maxLinksPerCard", caption: string, hint?: HTMLElement) =>
     createNumberField({
-      caption,
+      ...{ caption, name, hint },
       value: settings[name],
       onChange(count) {
         settings[name] = count;
+        showRoom();
         onChange();
         return count;
       },
@@ -67,7 +75,7 @@ export function createCardsForm(
       element(
         "div",
         { class: "columns" },
-        createCount("maxLinksPerCard", "Сколько ссылок добавлять в карточку"),
+        createCount("maxLinksPerCard", "Сколько ссылок добавлять в карточку", room),
         createOperations(settings, allowedOperations, onChange),
       ),
       createLongText({
@@ -88,8 +96,12 @@ export function createCardsForm(
 function countRoom({ cards, cardUrls }: CardsArtifacts) {
   const maxCards = Math.max(LIMITS.defaultCardCount, cards.length);
   const linkCounts = cards.map(({ cardRef }) => cardUrls.filter((link) => link.sourceCardRef === cardRef).length);
-  const most = Math.min(LIMITS.maxLinksPerCard, Math.floor(LIMITS.maxTotalCardLinks / maxCards));
-  return { maxCards, maxLinksPerCard: Math.min(Math.max(LIMITS.defaultLinksPerCard, ...linkCounts), most) };
+  const wanted = Math.max(LIMITS.defaultLinksPerCard, ...linkCounts);
+  return { maxCards, maxLinksPerCard: Math.min(wanted, countLinksThatFit(maxCards)) };
+}
+
+function countLinksThatFit(cardCount: number): number {
+  return Math.min(LIMITS.maxLinksPerCard, Math.floor(LIMITS.maxTotalCardLinks / Math.max(1, cardCount)));
 }
 
 function createOperations(settings: CardsFormSettings, allowed: Set<CardOperation>, onChange: () => void): HTMLElement {

@@ -7,6 +7,7 @@ import type { ContextPreviewRequest } from "../../../model/ai-bridge/context.ts"
 import type { PromptRequest, PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
+import { isPlainObject } from "../../../model/json.ts";
 import { createButton } from "../../ui/buttons.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
@@ -131,7 +132,8 @@ export function createPromptComposer<
     if (answer instanceof Error) {
       show(judgeFailure(answer), answer);
       statusPlace.scrollIntoView({ block: "nearest" });
-      if (document.activeElement === document.body) generateButton.focus(); // it was out of use meanwhile
+      const isLed = leadTo(findRefusedField(answer));
+      if (!isLed && document.activeElement === document.body) generateButton.focus(); // it was out of use meanwhile
       return;
     }
     isWaiting = false;
@@ -144,10 +146,18 @@ export function createPromptComposer<
 
   /** Leads to what has to be mended first. */
   function showFault(): boolean {
-    const faulty = composer.querySelector<HTMLElement>('[aria-invalid="true"]');
-    if (faulty && advanced.contains(faulty)) advancedSection.open = true;
-    faulty?.focus();
-    return faulty !== null;
+    return leadTo(composer.querySelector('[aria-invalid="true"]'));
+  }
+
+  function findRefusedField({ details }: AiBridgeApiError): HTMLElement | null {
+    const name = isPlainObject(details) ? String(details.field) : "";
+    return composer.querySelector(`[name="${CSS.escape(name)}"]`);
+  }
+
+  function leadTo(field: HTMLElement | null): boolean {
+    if (field && advanced.contains(field)) advancedSection.open = true;
+    field?.focus();
+    return field !== null;
   }
 
   /** What a request is being made from, or was made from, is no longer what is set. */

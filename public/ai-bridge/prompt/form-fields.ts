@@ -1,6 +1,6 @@
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { createChoice } from "../../ui/choice.ts";
-import { type Attributes, element } from "../../ui/element.ts";
+import { type Attributes, type Child, element } from "../../ui/element.ts";
 import { createField, markInvalid } from "../../ui/fields.ts";
 import { whenReleased } from "../../ui/press.ts";
 
@@ -57,14 +57,18 @@ export function createLongText({ caption, value, rows, placeholder, hint = "", m
 
 interface NumberField {
   caption: string;
+  /** The server's name for the setting. */
+  name: string;
   value: number;
+  hint?: Child;
   /** Gives what has been made of the number. */
   onChange(value: number): number;
 }
 
 /** Hears every keystroke, like the long texts. What has been made of the number is shown once it is entered. */
-export function createNumberField({ caption, value, onChange }: NumberField): HTMLElement {
+export function createNumberField({ caption, name, value, hint, onChange }: NumberField): HTMLElement {
   const field = element("input", { type: "number", class: "input", value });
+  field.name = `settings.${name}`;
   let kept = value;
   field.addEventListener("input", () => {
     kept = onChange(Number(field.value));
@@ -72,7 +76,7 @@ export function createNumberField({ caption, value, onChange }: NumberField): HT
   field.addEventListener("change", () => {
     field.value = String(kept);
   });
-  return createField(caption, field);
+  return createField(caption, field, ...(hint ? [hint] : []));
 }
 
 /** A day of the calendar or nothing. What is no day yet is kept in view, and said. */

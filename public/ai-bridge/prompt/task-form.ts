@@ -122,6 +122,7 @@ export function createTaskForm(
         { class: "columns" },
         createNumberField({
           caption: "Сколько задач подготовить",
+          name: "maxTasks",
           value: settings.maxTasks,
           onChange(value) {
             set("maxTasks")(Math.min(LIMITS.maxTaskCount, Math.max(1, value || LIMITS.defaultTaskCount)));

@@ -142,7 +142,8 @@ test("a setting that can't be right is told by the server, and a text that is to
   await page.getByText("settings.maxLinksPerCard превышает безопасный лимит.").first().waitFor();
   assert.equal(errors.splice(0).length, 1, "the refusal");
 
-  await page.locator("summary", { hasText: "Дополнительные настройки" }).click();
+  await links.and(page.locator(":focus")).waitFor(); // it was folded away
+  await page.getByText("подходит не больше 15").waitFor();
   await links.fill("15");
   await goal.fill(GOAL.repeat(70));
   await button(page, "Подготовить запрос").click();
