@@ -84,7 +84,8 @@ export function createPlacement(
       ),
     ),
   );
-  more.open = errors.length > 0 || proposal.links.some(({ rejected, isPartial }) => rejected || isPartial);
+  const isInDoubt = proposal.links.some((link) => link.rejected || link.isPartial || link.omittedEnd !== "");
+  more.open = errors.length > 0 || isInDoubt;
 
   return element(
     "article",
@@ -158,7 +159,13 @@ function createTarget(
 }
 
 /** What stands there now, and what will. Nobody has to open a card to learn what it replaces. */
-function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Partial<CardMappingView>) {
+function createExchange({
+  currentCard,
+  proposedCard,
+  diff,
+  cardIdStrategy,
+  inheritedTasks = [],
+}: Partial<CardMappingView>) {
   if (!currentCard || !proposedCard) return null;
   const isLoss = diff?.destructive ? "loss" : null;
   return element(
@@ -178,6 +185,12 @@ function createExchange({ currentCard, proposedCard, diff, cardIdStrategy }: Par
       diff && element("span", {}, countLinks(diff, currentCard, proposedCard)),
       diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
+      inheritedTasks.length > 0 &&
+        element(
+          "span",
+          { class: "loss" },
+          `Задачи проекта «${currentCard.title}» перейдут к «${proposedCard.title}»: ${inheritedTasks.length}.`,
+        ),
       cardIdStrategy && element("span", {}, "Quillet сохранит внутреннюю связь выбранного места."),
     ),
   );

@@ -53,7 +53,7 @@ function createLink(
     { class: link.rejected ? "proposed-link loss" : "proposed-link" },
     included,
     element("span", { class: "pick-meta", title: address }, address),
-    link.isPartial && element("span", { class: "pick-meta" }, "адрес может быть неполным"),
+    createDoubt(link),
     isRepeated &&
       createCheckbox(
         "Подтверждаю повторяющийся URL",
@@ -65,6 +65,15 @@ function createLink(
         { className: "consent" },
       ),
   );
+}
+
+/** Why the link may open something else than its title says. */
+function createDoubt({ omittedEnd, isPartial }: ProposedLink): HTMLElement | null {
+  if (!omittedEnd && !isPartial) return null;
+  const doubt = omittedEnd
+    ? `Может открыться другая страница: отброшено ${omittedEnd}`
+    : "Может открыться другая страница: адрес неполный";
+  return element("span", { class: "pick-meta", "data-tone": "amber", title: doubt }, doubt);
 }
 
 /** Within the proposal, or with a link that the chosen card has already. */

@@ -10,7 +10,8 @@ const APPLY = "**/import/apply";
 const run = { text: "Пароль от архива у Ани", bold: false, italic: false, underline: false, size: "normal" };
 const note = { version: 1, blocks: [{ type: "paragraph", runs: [run] }] };
 const links = [{ label: "Чертежи", type: "folder", value: "D:\\Чертежи" }];
-const CONFIG = { workspaces: [{ id: "studio", title: "Студия", blocks: [{ title: "Справка", note, links }, {}, {}] }] };
+const blocks = [{ title: "Справка", note, links }, { title: "Сайт", kind: "project" }, {}];
+const CONFIG = { workspaces: [{ id: "studio", title: "Студия", blocks }] };
 
 const answerTasks = (...titles: string[]) =>
   JSON.stringify({
@@ -62,6 +63,11 @@ async function openImport(context: TestContext, domain: "tasks" | "cards") {
     button,
     hear,
     answer: page.getByLabel("Ответ нейросети", { exact: true }),
+    async addTask(task: object): Promise<void> {
+      const headers = { "Content-Type": "application/json" };
+      const body = JSON.stringify({ ...task, expectedRevision: 1 });
+      assert.equal((await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body })).status, 201);
+    },
     /** Lets the one proposed card replace the first card there is. */
     async place() {
       await page.getByRole("combobox", { name: "Рабочее пространство" }).click();
@@ -110,10 +116,8 @@ test("tasks go from an answer to the board, without those that were left out", a
 });
 
 test("all tasks are replaced only after the whole phrase", async (context) => {
-  const { page, program, answer, button, hear, readTitles } = await openImport(context, "tasks");
-  const headers = { "Content-Type": "application/json" };
-  const body = JSON.stringify({ title: "Старая", expectedRevision: 1 });
-  assert.equal((await fetch(`${program.url}/api/tasks`, { method: "POST", headers, body })).status, 201);
+  const { page, answer, button, hear, addTask, readTitles } = await openImport(context, "tasks");
+  await addTask({ title: "Старая" });
   await answer.fill(answerTasks("Новая", "Старая"));
   await button("Проверить ответ").click();
   // Left out because it is there already. It would be gone if that went on.
@@ -225,6 +229,23 @@ test("cards can be imported while the dashboard can't be saved, and nothing of i
   const { appTitle, workspaces } = readConfig();
   assert.deepEqual([appTitle, workspaces[0]?.blocks[0]?.title], ["Ещё не сохранено", "Новая"]);
   assert.match(errors.splice(0).join(), /^(Failed to load resource[^,]*ERR_FAILED[^,]*,?)+$/);
+});
+
+test("what a link has lost and what becomes of tasks is said before anybody agrees to it", async (context) => {
+  const { page, answer, button, addTask, readConfig } = await openImport(context, "cards");
+  await addTask({ title: "Смета", projectIds: [readConfig().workspaces[0]?.blocks[1]?.id] });
+  const proposed = JSON.parse(answerCards("Курсы"));
+  Object.assign(proposed.cards[0], { cardType: "project", project: { status: "idea" } });
+  proposed.cards[0].links[0].url += "watch?v=7";
+  await answer.fill(JSON.stringify(proposed));
+  await button("Проверить ответ").click();
+  await page.getByText("отброшено ?v=7").waitFor();
+  await page.getByRole("combobox", { name: "Рабочее пространство" }).click();
+  await page.getByRole("option", { name: "Студия" }).click();
+  await page.getByRole("combobox", { name: "Место на главном экране" }).click();
+  await page.getByRole("option", { name: "Место 2" }).click();
+  await button("Проверить изменения ещё раз").click();
+  await page.getByText("Задачи проекта «Сайт» перейдут к «Курсы»: 1.").waitFor();
 });
 
 test("an edited answer has to be checked itself before anything of it is imported", async (context) => {
