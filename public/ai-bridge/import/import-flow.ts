@@ -280,6 +280,7 @@ export function createImportFlow<Preview, Result>(
               prepareRequest(domain);
             },
             hasPreview: isAnswerChecked(),
+            isApplicable: checked?.view.facts.isApplicable === true,
             focusAnswer: answer.focus,
           });
     statusPlace.show(status, panel, checked !== null && !isDone);

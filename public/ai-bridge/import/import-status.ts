@@ -24,6 +24,8 @@ export interface StatusFacts {
   error: FlowError | null;
   /** There is a checked result of what stands in the field. */
   hasPreview: boolean;
+  /** Everything in it is decided. */
+  isApplicable: boolean;
   /** Checks again, in the way that can help now. */
   lead: Required<Pick<PanelAction, "label" | "disabled" | "onClick">> | null;
   openRecovery(opener: HTMLElement): void;
@@ -34,7 +36,7 @@ export interface StatusFacts {
 
 /** Says how the import stands and what comes next; null when there is nothing to say. */
 export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPanel | null {
-  const { status, error, lead } = facts;
+  const { status, error, lead, isApplicable } = facts;
   const leadLabel = lead?.label ?? "Проверить ответ"; // beside the answer
   const follow = (primary: boolean) => (lead ? [{ ...lead, primary }] : []);
   switch (status) {
@@ -55,7 +57,10 @@ export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPa
         kind: "warning",
         title: "Ответ проверен — есть предупреждения",
         message: "Просмотрите предупреждения перед импортом.",
-        actions: follow(false),
+        ...(!isApplicable && {
+          nextStep: `Снимите выбор с точных дубликатов или подтвердите их, затем нажмите «${leadLabel}».`,
+        }),
+        actions: follow(!isApplicable),
       };
     case "unmapped":
       return {

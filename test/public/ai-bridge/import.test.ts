@@ -160,6 +160,7 @@ test("an import whose reply was lost is not offered again, and a new check finds
   assert.equal(await answer.inputValue(), text);
   await button("Проверить ответ").click();
   await page.getByText("Точное совпадение · Задача 1").waitFor();
+  await page.getByText("Снимите выбор с точных дубликатов или подтвердите их").waitFor();
   assert.equal(await button("Импортировать задачи").count(), 0);
 });
 
