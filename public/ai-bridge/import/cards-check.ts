@@ -80,7 +80,10 @@ export function createCardsCheck({ api }: FlowSurroundings) {
       return decisions;
     },
 
-    describeImported: () => (imported.size > 0 ? `Уже импортировано карточек из этого ответа: ${imported.size}.` : ""),
+    describeImported: () =>
+      imported.size > 0
+        ? `Уже импортировано карточек из этого ответа: ${imported.size}. Ссылки, которые переходят из них в остальные, останутся и там: лишние можно удалить на главном экране.`
+        : "",
 
     isImported: (clientKey: string | null) => imported.has(clientKey),
     countRest: () => decisions?.mappings.filter(({ clientKey }) => !imported.has(clientKey)).length ?? 0,
