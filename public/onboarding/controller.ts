@@ -177,6 +177,8 @@ export class OnboardingController {
     if (!active) return false;
     const { card, next } = active.ui;
     if (event.key === "Escape") {
+      // The AI bridge closes with its tour, which is then still due.
+      if (active.tour.screenId.startsWith("ai-bridge.")) return false;
       event.preventDefault();
       if (active.isReplay) this.close("dismissed");
       else void this.#askToSkip(active);

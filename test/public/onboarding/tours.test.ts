@@ -52,26 +52,26 @@ test("a new user is shown the dashboard once, also when the program starts on an
   assert.equal(await readFocus(page), "onboardingReplayButton");
 });
 
-test("Escape asks before it skips a tour, and leaves the screen below alone", async (context) => {
+test("Escape asks before it skips a tour; the AI bridge it closes, and its tour is still due", async (context) => {
   const { page } = await openDashboard(context, {}, NEW_USER);
-  await page.getByRole("button", { name: "Пропустить" }).click();
-  await page.click("#aiBridgeLauncher");
-  await step(page, "Запрос и импорт в одном месте").waitFor();
+  await step(page, "Рабочий экран").waitFor();
   const question = page.getByRole("alertdialog", { name: "Пропустить обучение для этого экрана?" });
   await page.keyboard.press("Escape");
   await question.getByRole("button", { name: "Продолжить" }).click();
   await question.waitFor({ state: "detached" });
-  await step(page, "Запрос и импорт в одном месте").waitFor();
-
+  await step(page, "Рабочий экран").waitFor();
   await page.keyboard.press("Escape");
   await question.getByRole("button", { name: "Пропустить" }).click();
   await page.locator(".onboarding-layer").waitFor({ state: "detached" });
-  assert.ok(await page.locator("#aiBridgeScreen").isVisible());
+
+  await page.click("#aiBridgeLauncher");
+  await step(page, "Запрос и импорт в одном месте").waitFor();
   await page.keyboard.press("Escape");
   await page.locator("#dashboardScreen").waitFor();
+  await page.waitForFunction(() => document.activeElement?.id === "aiBridgeLauncher");
+  assert.equal(await question.count(), 0);
   await page.click("#aiBridgeLauncher");
-  await page.getByRole("button", { name: "Начать с задач" }).waitFor();
-  await expectNoTour(page);
+  await step(page, "Запрос и импорт в одном месте").waitFor();
 });
 
 test("a tour that is due waits until nobody types", async (context) => {
