@@ -1,4 +1,4 @@
-import type { CardMapping, CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
+import type { CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
 import { cloneJson } from "../../../model/json.ts";
 import { AiBridgeApiError } from "../api-error.ts";
 import type { FlowSurroundings } from "../flow.ts";
@@ -6,16 +6,16 @@ import { forgetPromptContext } from "../prompt/prompt-context.ts";
 import { type CardsDecisions, listResolutions, readDecisions } from "./cards-decisions.ts";
 import { createContextNote } from "./context-note.ts";
 import { REQUEST_LOST } from "./import-status.ts";
-import type { ProjectDecision } from "./lifecycle.ts";
-import { isPreviewOver } from "./preview-end.ts";
 
 /** The dashboard or the server is not the same as when the request was made, or that was too long ago. */
 const REQUEST_ENDED = /^AI_CARDS_IMPORT_(PROMPT_CONTEXT_(TOKEN_NOT_FOUND|EXPIRED)|REFERENCE_CONTEXT_STALE)$/;
 
+const NO_DECISIONS: CardsDecisions = { mappings: [], projects: [] };
+
 /** Has the server look at an answer and at the places of its cards, which it has to be told with every new look. */
 export function createCardsCheck({ api }: FlowSurroundings) {
   const contextNote = createContextNote();
-  let decisions: CardsDecisions | null = null;
+  let decisions = NO_DECISIONS;
   /** Cards of this answer that are on the dashboard by now. */
   const imported = new Set<string | null>();
   let checkedText = "";
@@ -42,36 +42,21 @@ export function createCardsCheck({ api }: FlowSurroundings) {
     }
   }
 
-  function place(
-    { previewToken, checksums }: CardsImportPreview,
-    mappings: CardMapping[],
-    projects: ProjectDecision[],
-    signal: AbortSignal,
-  ): Promise<CardsImportPreview> {
-    return api.updateCardsImportMapping(
-      {
-        previewToken: previewToken ?? "",
-        expectedPreviewChecksum: checksums.previewChecksum,
-        mappings: mappings.map((mapping) => ({ ...cloneJson(mapping), clientKey: mapping.clientKey ?? "" })),
-        lifecycleResolutions: listResolutions(projects),
-      },
-      { signal },
-    );
-  }
-
   return {
     contextNote,
     check,
 
-    async checkDecisions(jsonText: string, preview: CardsImportPreview, signal: AbortSignal) {
-      const { mappings, projects } = decisions ?? readDecisions(preview);
-      try {
-        return await place(preview, mappings, projects, signal);
-      } catch (failure) {
-        // The dashboard has changed, or the last look was never heard of here.
-        if (!isPreviewOver(failure as AiBridgeApiError)) throw failure;
-        return check(jsonText, signal);
-      }
+    checkDecisions(preview: CardsImportPreview, signal: AbortSignal): Promise<CardsImportPreview> {
+      const { mappings, projects } = decisions;
+      return api.updateCardsImportMapping(
+        {
+          previewToken: preview.previewToken ?? "",
+          expectedPreviewChecksum: preview.checksums.previewChecksum,
+          mappings: mappings.map((mapping) => ({ ...cloneJson(mapping), clientKey: mapping.clientKey ?? "" })),
+          lifecycleResolutions: listResolutions(projects),
+        },
+        { signal },
+      );
     },
 
     /** Gives what the user changes in place from now on. */
@@ -86,11 +71,11 @@ export function createCardsCheck({ api }: FlowSurroundings) {
         : "",
 
     isImported: (clientKey: string | null) => imported.has(clientKey),
-    countRest: () => decisions?.mappings.filter(({ clientKey }) => !imported.has(clientKey)).length ?? 0,
+    countRest: () => decisions.mappings.filter(({ clientKey }) => !imported.has(clientKey)).length,
 
     /** What was included is stored. */
     finish(): void {
-      for (const mapping of decisions?.mappings ?? []) {
+      for (const mapping of decisions.mappings) {
         if (!mapping.included) continue;
         imported.add(mapping.clientKey);
         mapping.included = false;
@@ -98,7 +83,7 @@ export function createCardsCheck({ api }: FlowSurroundings) {
     },
 
     reset(): void {
-      decisions = null;
+      decisions = NO_DECISIONS;
       imported.clear();
       forgetPromptContext();
       contextNote.refresh();

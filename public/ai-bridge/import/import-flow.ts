@@ -17,7 +17,6 @@ import { readAnswerFile } from "./answer-file.ts";
 import type { ImportKind } from "./import-kind.ts";
 import { describeStatus, type StatusFacts } from "./import-status.ts";
 import { describeOutcome, type Outcome } from "./outcome.ts";
-import { isPreviewForgotten } from "./preview-end.ts";
 import { createPreviewView, type PreviewView } from "./preview-view.ts";
 import { createStatusPlace } from "./status-place.ts";
 
@@ -30,6 +29,8 @@ interface CheckedAnswer<Preview> {
   preview: Preview;
   text: string;
   view: PreviewView;
+  /** The data have changed since: the answer itself has to be checked again. */
+  isOutdated: boolean;
 }
 
 export function createImportFlow<Preview, Result>(
@@ -81,7 +82,7 @@ export function createImportFlow<Preview, Result>(
     checked !== null && (answer.getText() !== checked.text || kind.isOtherwiseNow?.(checked.preview) === true);
   const isAnswerChecked = () => checked !== null && !isOtherAnswer();
   const canCheckDecisions = () =>
-    kind.checkDecisions !== undefined && Boolean(checked?.view.facts.token) && !isOtherAnswer();
+    kind.checkDecisions !== undefined && Boolean(checked?.view.facts.token) && !checked?.isOutdated && !isOtherAnswer();
 
   async function check(): Promise<void> {
     const text = answer.getText();
@@ -93,7 +94,7 @@ export function createImportFlow<Preview, Result>(
     if (!checked) return;
     const { preview, text } = checked;
     tours.beginOperation("preview-refresh");
-    await adopt(text, (signal) => kind.checkDecisions?.(text, preview, signal) ?? Promise.resolve(preview), true);
+    await adopt(text, (signal) => kind.checkDecisions?.(preview, signal) ?? Promise.resolve(preview), true);
   }
 
   /** Shows what a check has found, unless something else has happened here meanwhile. */
@@ -114,7 +115,7 @@ export function createImportFlow<Preview, Result>(
     }
     const restorePlace = checked && keepPlace(checked.view.element);
     const view = createPreviewView(kind, found, { onChange: draw, onApply: () => void apply() });
-    checked = { preview: found, text, view };
+    checked = { preview: found, text, view, isOutdated: false };
     show(view.facts.status);
     restorePlace?.(view.element);
     statusPlace.element.scrollIntoView({ block: "start" });
@@ -123,6 +124,7 @@ export function createImportFlow<Preview, Result>(
 
   function fail(failure: AiBridgeApiError, fallback: FlowStatus = "error"): void {
     const next = isPreviewForgotten(failure) ? "stale" : statusFromApiError(failure, fallback);
+    if (next === "stale" && checked) checked.isOutdated = true;
     if (next === "error" && failure.uiState && failure.status < 500 && !isAnswerChecked()) kind.formatHelp.open = true;
     show(next, failure);
     if (root) statusPlace.focus();
@@ -330,6 +332,11 @@ function createPurpose<Preview, Result>(
     ),
     steps,
   );
+}
+
+/** After a restart the server knows no preview any more: nothing is wrong with the answer. */
+function isPreviewForgotten({ code }: AiBridgeApiError): boolean {
+  return /_PREVIEW_(TOKEN_NOT_FOUND|INVALID)$/.test(code);
 }
 
 const ignore = () => null;

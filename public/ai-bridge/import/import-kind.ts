@@ -34,7 +34,7 @@ export interface ImportKind<Preview, Result> {
   /** What the user has decided about an answer counts only for exactly that text. */
   check(jsonText: string, signal: AbortSignal): Promise<Preview>;
   /** Checks the decisions alone, where the server can. */
-  checkDecisions?(jsonText: string, preview: Preview, signal: AbortSignal): Promise<Preview>;
+  checkDecisions?(preview: Preview, signal: AbortSignal): Promise<Preview>;
   judge(preview: Preview): PreviewFacts;
   showPreview(preview: Preview): PreviewParts;
 

@@ -307,8 +307,10 @@ test("the rest of an answer is offered next; what was agreed to counts only for 
   await placeFirst();
   await saveElsewhere(({ workspaces: [studio] }) => Object.assign(studio?.blocks[0] ?? {}, { title: "Важное" }));
   await checkAgain.click();
-  await hear("Нужно выбрать места для карточек");
+  await hear("Результат нужно обновить");
   assert.equal(errors.splice(0).length, 1, "the outdated preview");
+  await button("Проверить ответ ещё раз").click();
+  await hear("Нужно выбрать места для карточек");
   assert.ok(!(await page.getByLabel("Подтверждаю замену содержимого").first().isChecked()));
 
   await placeFirst();
