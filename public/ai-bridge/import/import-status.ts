@@ -58,7 +58,7 @@ export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPa
         title: "Ответ проверен — есть предупреждения",
         message: "Просмотрите предупреждения перед импортом.",
         ...(!isApplicable && {
-          nextStep: `Снимите выбор с точных дубликатов или подтвердите их, затем нажмите «${leadLabel}».`,
+          nextStep: "Снимите выбор с точных дубликатов или подтвердите их и проверьте ответ ещё раз.",
         }),
         actions: follow(!isApplicable),
       };

@@ -49,7 +49,7 @@ export function createPlacement(
   onDecision: () => void,
 ): HTMLElement {
   const { title, sign } = describeFace(proposal);
-  const purpose = describePurpose(proposal, workspaces);
+  const purpose = describePurpose(proposal);
   const included = createTickBox("Импортировать эту карточку", mapping.included, (isTicked) => {
     mapping.included = isTicked;
     onDecision();
@@ -119,17 +119,11 @@ function describeFace({ title, icon: sign, intendedOperation, reference: { card 
   return { title: toText(title) || "Пустая карточка", sign: toText(sign) };
 }
 
-/** What is to happen, and to which card of the user. */
-function describePurpose(
-  { intendedOperation, cardType, reference: { status, card } }: CardProposalView,
-  workspaces: TargetCatalog["workspaces"],
-): string {
+/** What is to happen, and first to which card of the user: a narrow window cuts the end. */
+function describePurpose({ intendedOperation, cardType, reference: { card } }: CardProposalView): string {
   const operation = nameOf(OPERATIONS, intendedOperation, "операция не указана");
-  const kind = nameOf(KINDS, cardType, "не указан");
-  if (status !== "resolved") return `${operation} · ${kind}`;
-  if (!card) return `${operation} · ${kind} · этой карточки больше нет`;
-  const workspace = workspaces.find(({ workspaceId }) => workspaceId === card.workspaceId);
-  return `${operation} · ${kind} · «${card.title}», ${workspace?.title ?? "архив"}, место ${card.slot}`;
+  const purpose = `${operation} · ${nameOf(KINDS, cardType, "не указан")}`;
+  return card ? `«${card.title}» · ${purpose}` : purpose;
 }
 
 function createTarget(
