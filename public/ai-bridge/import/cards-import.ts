@@ -12,6 +12,8 @@ import { createLifecycle } from "./lifecycle.ts";
 import { createPlacements, listRowIssues } from "./placements.ts";
 import { createFindings } from "./preview-view.ts";
 
+const { maxIncludedCards, maxJsonTextBytes } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
+const IN_TURNS = `За один раз импортируется не больше ${maxIncludedCards} карточек, остальные — сразу после них.`;
 const CHECK_DECISIONS = "Отметьте карточки для импорта, выберите их места и нажмите «Проверить изменения ещё раз».";
 
 export function createCardsImport(around: FlowSurroundings): Flow & { clear(): boolean } {
@@ -43,7 +45,7 @@ function createCardsImportKind(
     answer: {
       fieldId: "ai-cards-import-response",
       placeholder: "Вставьте сюда полный ответ нейросети для карточек…",
-      maxFileBytes: AI_BRIDGE_CARDS_IMPORT_LIMITS.maxJsonTextBytes,
+      maxFileBytes: maxJsonTextBytes,
     },
     previewTitle: "Что изменится на главном экране",
     previewText: "Это предварительный результат. Карточки, ссылки и задачи пока не изменены.",
@@ -80,7 +82,7 @@ function createCardsImportKind(
       const isElsewhere = (issue: object) => !inRows.has(JSON.stringify(issue));
       return {
         figures: listFigures(preview),
-        remarks: [checks.describeImported()],
+        remarks: [checks.describeImported(), checks.countRest() > maxIncludedCards ? IN_TURNS : ""],
         findings: [
           createFindings("cards", "Блокирующие ошибки", preview.errors.filter(isElsewhere), "red"),
           createFindings("cards", "Предупреждения", preview.warnings.filter(isElsewhere), "amber"),
