@@ -13,13 +13,12 @@ import { createLoading } from "./loading.ts";
 import { createRecoveryTours } from "./recovery-tours.ts";
 import type { RecoveryApi } from "./requests.ts";
 import { createRestore } from "./restore.ts";
-import { ALL_SOURCES, filterAndGroupSources, type SourceFilters } from "./source-list.ts";
+import { ALL_SOURCES, RECOMMENDED_SOURCES, type SourceFilters } from "./source-list.ts";
 import {
   canLeave,
   createInitialState,
   dropPreview,
   getRecoveryWizardStep,
-  getSourceFilters,
   hasCapability,
   isOutcomeUnknown,
   PAGE_SIZE,
@@ -156,10 +155,7 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
       filter(ALL_SOURCES);
       leadToSource(0, button);
     },
-    "reset-filters"() {
-      state.filters = {};
-      filter({});
-    },
+    "reset-filters": () => filter(RECOMMENDED_SOURCES),
     "select-source"({ dataset }) {
       state.legacyResolutions = {};
       return loading.selectSource(dataset.sourceId ?? "");
@@ -193,9 +189,6 @@ export function createRecoveryCenter(around: RecoveryNeighbours) {
 
   function filter(filters: Partial<SourceFilters>): void {
     state.filters = { ...state.filters, ...filters };
-    const findShown = () => filterAndGroupSources(state.catalog?.sources ?? [], getSourceFilters(state));
-    // Whoever asks for copies of one type gets to see them, whatever state they are in.
-    if (filters.type && findShown().length === 0) state.filters.status = "all";
     state.visibleLimit = PAGE_SIZE;
     view.render();
   }

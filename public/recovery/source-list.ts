@@ -1,4 +1,4 @@
-import type { RecoveryOverview, RecoverySourceDescriptor } from "../../model/recovery.ts";
+import type { RecoverySourceDescriptor } from "../../model/recovery.ts";
 import { formatDateTime } from "../ui/date-time.ts";
 import { toSearchText } from "../ui/search-text.ts";
 import { formatReason, formatSourceType } from "./texts.ts";
@@ -14,15 +14,17 @@ export interface SourceFilters {
   collapseDuplicates: boolean;
 }
 
-/** Everything that there is, equal copies only once. */
-export const ALL_SOURCES: Readonly<SourceFilters> = {
+/** Whole copies that are ready, equal ones only once. */
+export const RECOMMENDED_SOURCES: Readonly<SourceFilters> = {
   search: "",
-  type: "all",
-  status: "all",
+  type: "unified",
+  status: "ready",
   protectedOnly: false,
   duplicatesOnly: false,
   collapseDuplicates: true,
 };
+
+export const ALL_SOURCES: Readonly<SourceFilters> = { ...RECOMMENDED_SOURCES, type: "all", status: "all" };
 
 /** A copy, and how many others hold exactly the same. */
 export interface SourceEntry {
@@ -33,28 +35,9 @@ export interface SourceEntry {
 
 const TYPES: Readonly<Record<string, readonly string[]>> = {
   unified: ["unified_snapshot"],
-  settings: ["protected_config_snapshot", "legacy_latest_config", "legacy_config_history"],
   protected: ["protected_config_snapshot"],
   legacy: ["legacy_latest_config", "legacy_config_history"],
 };
-
-const STATES: Readonly<Record<string, readonly SourceState[]>> = {
-  usable: ["ready", "legacy"],
-};
-
-/**
- * What can be restored, and costs least: sound tasks stay as they are with copies of the settings alone, damaged ones
- * are in whole copies only.
- */
-export function recommendFilters(
-  sources: readonly RecoverySourceDescriptor[],
-  currentState: RecoveryOverview["currentState"] | undefined,
-): SourceFilters {
-  const isDamaged = (name: "config" | "tasks") => currentState?.[name].status === "invalid";
-  const type = isDamaged("tasks") ? "unified" : isDamaged("config") ? "settings" : "all";
-  const recommended = { ...ALL_SOURCES, type, status: "usable" };
-  return filterAndGroupSources(sources, recommended).length > 0 ? recommended : { ...recommended, type: "all" };
-}
 
 /** The copies that the filters leave, in the catalogue's order. Equal ones stand together where the newest of them is. */
 export function filterAndGroupSources(
@@ -66,7 +49,7 @@ export function filterAndGroupSources(
   for (const source of sources) {
     const isShown =
       (filters.type === "all" || (TYPES[filters.type] ?? [filters.type]).includes(source.sourceType)) &&
-      (filters.status === "all" || (STATES[filters.status] ?? [filters.status]).includes(getSourceStateKey(source))) &&
+      (filters.status === "all" || filters.status === getSourceStateKey(source)) &&
       (!filters.protectedOnly || source.protected) &&
       (!filters.duplicatesOnly || (source.duplicateGroup?.count ?? 0) >= 2) &&
       (wanted === "" || getSearchText(source).includes(wanted));

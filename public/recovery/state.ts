@@ -12,7 +12,7 @@ import type {
 import { readMoment } from "../ui/date-time.ts";
 import type { LegacyDecisions } from "./decisions.ts";
 import type { Notice } from "./notices.ts";
-import { recommendFilters, type SourceFilters } from "./source-list.ts";
+import { RECOMMENDED_SOURCES, type SourceFilters } from "./source-list.ts";
 
 /** Entries of the catalogue that are shown at first, and that every "more" adds. */
 export const PAGE_SIZE = 24;
@@ -65,8 +65,7 @@ export interface RecoveryState {
   success: AppliedRestore | null;
   notice: Notice | null;
   legacyResolutions: LegacyDecisions;
-  /** What the user has set; the rest is as recommended. */
-  filters: Partial<SourceFilters>;
+  filters: SourceFilters;
 }
 
 export function createInitialState(): RecoveryState {
@@ -89,7 +88,7 @@ export function createInitialState(): RecoveryState {
     success: null,
     notice: null,
     legacyResolutions: {},
-    filters: {},
+    filters: RECOMMENDED_SOURCES,
   };
 }
 
@@ -118,10 +117,6 @@ export function getRecoveryWizardStep(state: RecoveryState): 1 | 2 | 3 | 4 | 5 {
 export function hasRecoverySources(state: RecoveryState): boolean {
   const isAllowed = hasCapability(state, "recoveryCatalog") && hasCapability(state, "recoveryPreview");
   return isAllowed && (state.catalog?.sources.length ?? 0) > 0;
-}
-
-export function getSourceFilters({ catalog, overview, filters }: RecoveryState): SourceFilters {
-  return { ...recommendFilters(catalog?.sources ?? [], overview?.currentState), ...filters };
 }
 
 export function canChooseRecoverySource(state: RecoveryState): boolean {

@@ -8,14 +8,12 @@ import type { SourceFilters, SourceState } from "../source-list.ts";
 
 const TYPES = [
   ["unified", "Полные копии"],
-  ["settings", "Копии настроек"],
   ["protected", "Защитные копии настроек"],
   ["legacy", "Старые копии настроек"],
   ["all", "Все копии"],
 ] as const;
 
-const STATES: readonly (readonly [value: SourceState | "usable" | "all", label: string])[] = [
-  ["usable", "Можно восстановить"],
+const STATES: readonly (readonly [value: SourceState | "all", label: string])[] = [
   ["ready", "Можно проверить"],
   ["legacy", "Нужно подготовить"],
   ["invalid", "Повреждённые"],

@@ -6,7 +6,7 @@ import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
 import { createActions, createPlaceholder, createStepHeading, createTechnicalDetails } from "../panels.ts";
 import { filterAndGroupSources, type SourceEntry } from "../source-list.ts";
-import { getSourceFilters, hasCapability, isRestoreRunning, type RecoveryState } from "../state.ts";
+import { hasCapability, isRestoreRunning, type RecoveryState } from "../state.ts";
 import { createSourceFilters } from "./source-filters.ts";
 import { createSourceRow } from "./source-row.ts";
 
@@ -40,7 +40,7 @@ export function createSourceStep(state: RecoveryState) {
         selectedSourceId,
         visibleLimit,
         state.catalog,
-        getSourceFilters(state),
+        state.filters,
         describeLimits(state),
       ];
     },
@@ -52,9 +52,8 @@ export function createSourceStep(state: RecoveryState) {
         placeChildren(catalog, [obstacle]);
         return step;
       }
-      const chosen = getSourceFilters(state);
-      const entries = filterAndGroupSources(state.catalog?.sources ?? [], chosen);
-      filters.update(chosen);
+      const entries = filterAndGroupSources(state.catalog?.sources ?? [], state.filters);
+      filters.update(state.filters);
       placeChildren(catalog, [
         (state.catalog?.sources.length ?? 0) > 0 && filters.element,
         createList(state, entries),

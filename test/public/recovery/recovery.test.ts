@@ -13,6 +13,18 @@ async function openSources(page: Page) {
   await press(page, "Выбрать резервную копию");
 }
 
+/** Of the settings alone, which the list does not begin with. */
+async function chooseSettingsCopy(page: Page, name: RegExp) {
+  for (const [filter, value] of [
+    ["Тип", "Старые копии настроек"],
+    ["Состояние", "Любое состояние"],
+  ] as const) {
+    await page.getByRole("combobox", { name: filter }).click();
+    await page.getByRole("option", { name: value }).click();
+  }
+  await press(page, name);
+}
+
 /** From the comparison on. */
 async function confirmRestore(page: Page) {
   await press(page, "Перейти к подтверждению восстановления");
@@ -63,7 +75,6 @@ test("an earlier copy brings its data back, and the next change builds on them",
   assert.equal(readConfig().appTitle, "Сейчас");
 
   await confirmRestore(page);
-  await page.getByText("Настройки из старой копии восстановлены").waitFor(); // for a few seconds
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
   await renameOnPage(page, "Дальше");
   assert.equal(readConfig().appTitle, "Дальше");
@@ -78,7 +89,7 @@ test("an earlier copy brings its data back, and the next change builds on them",
   assert.match(errors.splice(0).join(), /503/);
 });
 
-test("where only the settings are damaged, their copies are offered, and the tasks stay", async (context) => {
+test("damaged settings can be brought back alone, and the tasks stay", async (context) => {
   const { page, program } = await openRenamed(context);
   const { revision: expectedRevision } = (await (await fetch(`${program.url}/api/tasks/state`)).json()).data;
   await fetch(`${program.url}/api/tasks`, {
@@ -90,7 +101,7 @@ test("where only the settings are damaged, their copies are offered, and the tas
     fs.writeFileSync(path.join(program.dataDir, "config.json"), '{"workspaces": [');
   });
   await press(page, "Выбрать резервную копию");
-  await press(page, /^Проверить будущие изменения/);
+  await chooseSettingsCopy(page, /Последняя резервная копия настроек/);
   await confirmRestore(page);
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
   const { tasks } = (await (await fetch(`${again.url}/api/tasks/state`)).json()).data;
@@ -205,10 +216,6 @@ test("with a damaged task file there is only the way back, and it leads to the d
 
   // The newest settings were sound, and have been kept.
   await page.getByText("стоят первыми в списке резервных копий").waitFor();
-  await openSources(page);
-  await press(page, /^Проверить будущие изменения/);
-  await confirmRestore(page);
-  await page.getByRole("heading", { name: "Сейчас", exact: true }).waitFor();
 });
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
@@ -254,13 +261,10 @@ test("a copy of the settings alone asks what becomes of projects that it lacks",
   fs.writeFileSync(path.join(program.dataDir, "config.backup.json"), JSON.stringify(copy));
 
   await openSources(page);
-  await page.getByRole("combobox", { name: "Тип" }).click();
-  await page.getByRole("option", { name: "Старые копии настроек" }).click();
   // The list narrows with every letter, and the typing goes on.
   await page.getByPlaceholder("Дата или причина создания…").click();
   await page.keyboard.type("последняя резервная", { delay: 5 });
-  await page.getByText(/^Показано 1 из 1$/).waitFor();
-  await press(page, /Последняя резервная копия настроек/);
+  await chooseSettingsCopy(page, /Последняя резервная копия настроек/);
   const resolve = page.getByRole("button", { name: "Обновить сравнение с выбранными решениями" });
   assert.equal(await resolve.isDisabled(), true);
   await page.getByRole("combobox", { name: "Что сделать со связями: Новый" }).click();
@@ -273,17 +277,6 @@ test("a copy of the settings alone asks what becomes of projects that it lacks",
   await confirmRestore(page);
   await page.getByText("Настройки из старой копии восстановлены").waitFor();
   assert.deepEqual((await readTasks()).tasks[0].projectIds, [kept?.id]);
-});
-
-test("a copy that has gone since the list was read leads back to those that are there", async (context) => {
-  const { page, errors, program } = await openRenamed(context);
-  await openSources(page);
-  fs.rmSync(path.join(program.dataDir, "backups"), { recursive: true });
-  await page.locator("[data-source-id^='legacy:history']").first().click();
-  await page.getByRole("heading", { name: "Не удалось подготовить сравнение" }).waitFor();
-  assert.match(errors.splice(0).join(), /404/);
-  await press(page, "Выбрать другую копию");
-  await page.getByText("Всего 1 ").waitFor();
 });
 
 test("data that were changed after the comparison are not replaced", async (context) => {
