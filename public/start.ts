@@ -11,7 +11,6 @@ import {
   suspendDashboard,
 } from "./dashboard/dashboard.ts";
 import type { Neighbours } from "./dashboard/neighbours.ts";
-import { hasUnsavedChange, saveLeftovers } from "./dashboard/saving.ts";
 import { TOURS } from "./onboarding/catalogue/catalogue.ts";
 import { createDefaultApi } from "./onboarding/tours.ts";
 import { otherWindows } from "./other-windows.ts";
@@ -52,7 +51,7 @@ export function createPage() {
   const openRecovery = (opener: HTMLElement) => void recovery.open(opener);
   const tasks = createTracker({ api: tasksApi, capabilities, runtime, tours, openRecovery });
   const recovery = createRecoveryCenter({
-    ...{ api: recoveryApi, runtime, capabilities, tours, hasUnsavedChange, saveLeftovers },
+    ...{ api: recoveryApi, runtime, capabilities, tours },
     afterClose: returnToDashboard,
   });
   const aiBridge = createAiBridge({

@@ -30,10 +30,6 @@ export interface RecoveryNeighbours {
   runtime: Runtime;
   capabilities: Capabilities;
   tours: Tours;
-  /** True while the dashboard shows a change that is not stored. */
-  hasUnsavedChange(): boolean;
-  /** Another try for such changes. */
-  saveLeftovers(): Promise<void>;
   /** The user has left the center. */
   afterClose(): void;
 }
@@ -41,13 +37,13 @@ export interface RecoveryNeighbours {
 export type RecoveryCenter = ReturnType<typeof createRecoveryCenter>;
 
 export function createRecoveryCenter(around: RecoveryNeighbours) {
-  const { api, runtime, capabilities, tours, hasUnsavedChange, saveLeftovers, afterClose } = around;
+  const { api, runtime, capabilities, tours, afterClose } = around;
   const root = screenElement("recoveryScreen");
   const state = createInitialState();
   const recoveryTours = createRecoveryTours(root, state, tours);
   const view = createRecoveryView(root, state, recoveryTours, tours);
-  const loading = createLoading({ state, view, tours: recoveryTours, runtime, api, saveLeftovers });
-  const restore = createRestore({ state, view, tours: recoveryTours, loading, runtime, api, hasUnsavedChange });
+  const loading = createLoading({ state, view, tours: recoveryTours, runtime, api });
+  const restore = createRestore({ state, view, tours: recoveryTours, loading, runtime, api });
 
   function open(opener: HTMLElement | null = document.activeElement as HTMLElement | null): boolean {
     if (!hasCapability(state, "recoveryCenter")) return false;

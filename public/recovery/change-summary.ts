@@ -1,16 +1,11 @@
-import type { EntityDelta, RecoveryPreview, RecoverySourceDescriptor } from "../../model/recovery.ts";
+import type { EntityDelta, RecoveryPreview } from "../../model/recovery.ts";
 
 export interface ChangeSummary {
   added: number;
   removed: number;
   changed: number;
   total: number;
-  /** Data that can't be read are compared with nothing: what a copy lacks of them is not counted. */
-  hidesLosses: boolean;
 }
-
-export const HIDDEN_LOSSES =
-  "Часть текущих данных не читается, поэтому не видно, чего из них нет в копии. Чем новее копия, тем меньше потеряется.";
 
 /** The lists of what a restore would change, under their titles. A copy without tasks has none of tasks. */
 export function getEntityDeltas({ changes }: RecoveryPreview) {
@@ -46,26 +41,13 @@ export function getPreviewChangeSummary(preview: RecoveryPreview): ChangeSummary
   const added = sum(({ addedCount }) => addedCount);
   const removed = sum(({ removedCount }) => removedCount);
   const changed = sum(({ changedCount }) => changedCount) + (preview.changes.tasks?.settings.changed ? 1 : 0);
-  const { tasks } = preview.changes;
-  const hidesLosses = preview.currentState.config.metrics === null || tasks?.revision.current === null;
-  return { added, removed, changed, total: added + removed + changed, hidesLosses };
+  return { added, removed, changed, total: added + removed + changed };
 }
 
-/**
- * Damaged tasks can only be replaced together with the settings of that time. Newer ones stay among the copies: those from
- * before a save, and the present ones where they are sound.
- */
-export function leavesNewerSettings(preview: RecoveryPreview, sources: readonly RecoverySourceDescriptor[]): boolean {
-  const { source, currentState } = preview;
-  if (!source.composition.tasks || currentState.tasks.status === "ready") return false;
-  const isNewer = ({ status, composition, createdAt }: RecoverySourceDescriptor) =>
-    status.validity === "valid" && !composition.tasks && (createdAt ?? "") > (source.createdAt ?? "");
-  return currentState.config.status === "ready" || sources.some(isNewer);
-}
-
-export function formatRemoved({ removed, hidesLosses }: ChangeSummary): string {
-  if (!hidesLosses) return String(removed);
-  return removed > 0 ? `не меньше ${removed}` : "неизвестно сколько";
+/** Data that can't be read are compared with nothing: what a copy lacks of them is not counted. */
+export function formatRemoved({ currentState }: RecoveryPreview, { removed }: ChangeSummary): string {
+  const isKnown = currentState.config.status === "ready" && currentState.tasks.status === "ready";
+  return isKnown ? String(removed) : "неизвестно сколько";
 }
 
 /** The same in words, for the last question. */
@@ -75,7 +57,7 @@ export function getPreviewSummaryLines(preview: RecoveryPreview): string[] {
   const { added, removed, changed } = summary;
   return [
     `После восстановления: рабочих пространств — ${config.workspaceCount}, проектов — ${config.projectCount}, задач — ${tasks?.taskCount ?? "—"}`,
-    `Изменения: добавится — ${added}, изменится — ${changed}, удалится — ${formatRemoved(summary)}`,
+    `Изменения: добавится — ${added}, изменится — ${changed}, удалится — ${formatRemoved(preview, summary)}`,
     ...(removed > 0 ? [`Из текущего состояния исчезнет элементов: ${removed}`] : []),
   ];
 }

@@ -6,7 +6,6 @@ import type { RecoveryApi } from "./requests.ts";
 import {
   dropPreview,
   hasCapability,
-  isInRecovery,
   isOutcomeUnknown,
   isRestoreRunning,
   PAGE_SIZE,
@@ -28,16 +27,12 @@ export interface LoadingSurroundings {
   tours: RecoveryTours;
   runtime: Runtime;
   api: Pick<RecoveryApi, "getRecoveryOverview" | "getRecoveryCatalog" | "previewRecovery">;
-  saveLeftovers(): Promise<void>;
 }
 
 export type Loading = ReturnType<typeof createLoading>;
 
-/**
- * Reads the state of the data, the copies, and what one of them would change. All that is ever written here is a change
- * that the dashboard still has to save.
- */
-export function createLoading({ state, view, tours, runtime, api, saveLeftovers }: LoadingSurroundings) {
+/** Reads the state of the data, the copies, and what one of them would change. Nothing is written here. */
+export function createLoading({ state, view, tours, runtime, api }: LoadingSurroundings) {
   let load: Promise<void> | null = null;
   /** Tells the comparison that is waited for from one that the user has left. */
   let previewRequest = {};
@@ -113,9 +108,6 @@ export function createLoading({ state, view, tours, runtime, api, saveLeftovers 
 
     const request = {};
     previewRequest = request;
-    // What the dashboard could not save belongs to the present data, and into the copy that protects them. Where it
-    // still can't be saved, the last question says so.
-    if (!isInRecovery(state)) await saveLeftovers().catch((error) => console.warn(error));
     const [answer] = await Promise.allSettled([api.previewRecovery(sourceId, legacyOptions)]);
     if (request !== previewRequest) return;
     state.previewLoading = false;

@@ -3,7 +3,6 @@ import type { Runtime } from "../runtime/runtime.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
 import { type Notification, showNotification } from "../ui/notifications.ts";
-import { leavesNewerSettings } from "./change-summary.ts";
 import type { Loading } from "./loading.ts";
 import {
   CHECKING,
@@ -26,20 +25,18 @@ export interface RestoreSurroundings {
   loading: Loading;
   runtime: Runtime;
   api: Pick<RecoveryApi, "applyRecovery">;
-  hasUnsavedChange(): boolean;
 }
 
 /**
  * Replaces the data by a copy, after one more question. An outcome that the server has not confirmed is never answered
  * by a second restore: from then on this only reads.
  */
-export function createRestore({ state, view, tours, loading, runtime, api, hasUnsavedChange }: RestoreSurroundings) {
+export function createRestore({ state, view, tours, loading, runtime, api }: RestoreSurroundings) {
   async function apply(): Promise<void> {
     const { preview } = state;
     if (!preview || preview.localInvalid || !preview.previewToken || !canApply(state)) return;
     tours.suspend("critical-dialog");
-    const hasNewerSettings = leavesNewerSettings(preview, state.catalog?.sources ?? []);
-    const isConfirmed = await askToRestore(preview, { losesChange: hasUnsavedChange(), hasNewerSettings });
+    const isConfirmed = await askToRestore(preview);
     if (!isConfirmed || state.applying || state.preview !== preview) {
       view.render();
       return;
@@ -48,19 +45,19 @@ export function createRestore({ state, view, tours, loading, runtime, api, hasUn
     Object.assign(state, { applying: true, hasApplied: true, notice: null, success: null });
     view.render();
     const [answer] = await Promise.allSettled([api.applyRecovery(preview.source.id, preview.previewToken)]);
-    if (answer.status === "fulfilled") await confirm(answer.value, hasNewerSettings);
+    if (answer.status === "fulfilled") await confirm(answer.value);
     else await tellFailure(answer.reason);
   }
 
   /** The restore is done once the normal screens have read what it has written. */
-  async function confirm(result: RecoveryApplyResult, hasNewerSettings: boolean): Promise<void> {
+  async function confirm(result: RecoveryApplyResult): Promise<void> {
     dropPreview(state);
     const success = createAppliedSuccessState(result);
     state.success = success;
     try {
       await runtime.handleRecoveryApplyResult(result);
       success.authoritativeReloadComplete = true;
-      notify(describeSuccess(result, hasNewerSettings));
+      notify(describeSuccess(result));
     } catch (error) {
       success.frontendReloadError = getErrorMessage(error, "Не удалось обновить интерфейс из актуального состояния.");
       notify({
@@ -162,16 +159,7 @@ function createAppliedSuccessState(result: RecoveryApplyResult): AppliedRestore 
   };
 }
 
-function describeSuccess({ restoreMode, protection }: RecoveryApplyResult, hasNewerSettings: boolean): Notification {
-  if (hasNewerSettings) {
-    return {
-      type: "success",
-      title: "Восстановление завершено и проверено",
-      message:
-        "Прежнее состояние сохранено для диагностики. Более новые настройки стоят первыми в списке резервных копий.",
-      duration: 0,
-    };
-  }
+function describeSuccess({ restoreMode, protection }: RecoveryApplyResult): Notification {
   const isReconciled = restoreMode === "legacy_config_reconciled";
   return {
     type: "success",

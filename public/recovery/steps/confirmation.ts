@@ -10,27 +10,12 @@ import { createFacts } from "../../ui/facts.ts";
 import { icon } from "../../ui/icons.ts";
 import { ask } from "../../ui/question.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
-import {
-  type ChangeSummary,
-  getPreviewChangeSummary,
-  getPreviewSummaryLines,
-  HIDDEN_LOSSES,
-} from "../change-summary.ts";
+import { type ChangeSummary, getPreviewChangeSummary, getPreviewSummaryLines } from "../change-summary.ts";
 import { createProtectionLine, createTechnicalDetails } from "../panels.ts";
 import { formatReason } from "../texts.ts";
 
-const UNSAVED_CHANGE =
-  "Последнее изменение на главном экране не удалось сохранить. Оно пропадёт: в защитной копии его не будет.";
-
-interface Circumstances {
-  /** The dashboard shows a change that could not be saved. */
-  losesChange: boolean;
-  /** The copy brings older settings back than there are. */
-  hasNewerSettings: boolean;
-}
-
 /** A restore can't be undone: it begins only when the user has ticked that they know. */
-export async function askToRestore(preview: RecoveryPreview, circumstances: Circumstances): Promise<boolean> {
+export async function askToRestore(preview: RecoveryPreview): Promise<boolean> {
   const cancel = createButton("button", "Вернуться к проверке");
   const confirm = createButton("button button-destroy", "Да, начать восстановление");
   confirm.disabled = true;
@@ -42,15 +27,14 @@ export async function askToRestore(preview: RecoveryPreview, circumstances: Circ
     },
   );
   consent.querySelector("input")?.setAttribute("data-recovery-confirm-checkbox", "true");
-  const dialog = createQuestion(preview, circumstances, [consent, cancel, confirm]);
+  const dialog = createQuestion(preview, [consent, cancel, confirm]);
   // What the restore does is read out again with the button that begins it.
   setAttributes(confirm, { "aria-describedby": dialog.getAttribute("aria-describedby") });
 
   return (await ask({ dialog, cancel, answers: [[confirm, () => true]] })) === true;
 }
 
-function createQuestion(preview: RecoveryPreview, circumstances: Circumstances, footer: HTMLElement[]): HTMLElement {
-  const { losesChange, hasNewerSettings } = circumstances;
+function createQuestion(preview: RecoveryPreview, footer: HTMLElement[]): HTMLElement {
   const { source, mode, apply } = preview;
   const isSettingsOnly = mode === "legacy_config_migration";
   const dialog = createDialog({
@@ -65,7 +49,7 @@ function createQuestion(preview: RecoveryPreview, circumstances: Circumstances, 
       element(
         "div",
         { class: "dialog-content" },
-        createCaution(getPreviewChangeSummary(preview), losesChange),
+        createCaution(getPreviewChangeSummary(preview)),
         createFacts([
           ["Выбранная копия", `${formatReason(source.reason)} · ${formatDateTime(source.createdAt)}`],
           [
@@ -76,10 +60,6 @@ function createQuestion(preview: RecoveryPreview, circumstances: Circumstances, 
         createProtectionLine(
           "Перед заменой Quillet создаст защитную копию текущего состояния. Если защитить данные не удастся, восстановление не начнётся.",
         ),
-        hasNewerSettings &&
-          createProtectionLine(
-            "Более новые настройки останутся в списке копий: после восстановления их можно вернуть.",
-          ),
         createTechnicalDetails([
           ["Режим восстановления", mode],
           ["Тип источника", source.sourceType],
@@ -95,11 +75,10 @@ function createQuestion(preview: RecoveryPreview, circumstances: Circumstances, 
   return dialog;
 }
 
-function createCaution({ removed, hidesLosses }: ChangeSummary, losesChange: boolean): HTMLElement {
-  const losesData = removed > 0 || hidesLosses || losesChange;
+function createCaution({ removed }: ChangeSummary): HTMLElement {
   return element(
     "div",
-    { class: "plate", "data-tone": losesData ? "red" : "amber", role: losesData ? "alert" : "status" },
+    { class: "plate", "data-tone": removed > 0 ? "red" : "amber", role: removed > 0 ? "alert" : "status" },
     icon("!"),
     element("h3", {}, "Сейчас данные ещё не изменены"),
     element(
@@ -113,8 +92,6 @@ function createCaution({ removed, hidesLosses }: ChangeSummary, losesChange: boo
         { class: "plate-loss" },
         `В выбранной копии отсутствует элементов из текущего состояния: ${removed}. Они будут удалены при замене.`,
       ),
-    hidesLosses && element("p", { class: "plate-loss" }, HIDDEN_LOSSES),
-    losesChange && element("p", { class: "plate-loss" }, UNSAVED_CHANGE),
   );
 }
 

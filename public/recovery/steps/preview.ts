@@ -7,7 +7,7 @@ import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
-import { type ChangeSummary, formatRemoved, getPreviewChangeSummary, HIDDEN_LOSSES } from "../change-summary.ts";
+import { type ChangeSummary, formatRemoved, getPreviewChangeSummary } from "../change-summary.ts";
 import {
   createActions,
   createBadge,
@@ -161,8 +161,8 @@ function createReadinessBadge({ apply, legacy }: RecoveryPreview): HTMLElement {
 function createSafetySummary(preview: RecoveryPreview): HTMLElement {
   const changes = getPreviewChangeSummary(preview);
   const { added, changed, total } = changes;
-  const losesData = changes.removed > 0 || changes.hidesLosses;
-  const removed = element(losesData ? "b" : "span", {}, `удалится: ${formatRemoved(changes)}`);
+  const losesData = changes.removed > 0;
+  const removed = element(losesData ? "b" : "span", {}, `удалится: ${formatRemoved(preview, changes)}`);
   const counts = element("span", {}, `Добавится: ${added} · `, removed, ` · изменится: ${changed}`);
   const isReady = preview.apply.available;
   const tone: Tone = losesData ? "danger" : preview.warnings.length > 0 || !isReady ? "warning" : "success";
@@ -190,8 +190,7 @@ function createSafetySummary(preview: RecoveryPreview): HTMLElement {
   return summary;
 }
 
-function describeSafety({ removed, total, hidesLosses }: ChangeSummary, isReady: boolean): string {
-  if (hidesLosses) return HIDDEN_LOSSES;
+function describeSafety({ removed, total }: ChangeSummary, isReady: boolean): string {
   if (removed > 0) {
     return "В будущем результате есть удаления. Перед подтверждением внимательно проверьте красные разделы ниже.";
   }

@@ -137,28 +137,6 @@ test("who opens the tasks of a newer version is told to update", async (context)
   await page.getByText("Обновите программу").waitFor();
 });
 
-test("a change that could not be saved is saved before a restore, or its loss is told", async (context) => {
-  const { page, errors, readConfig } = await openRenamed(context);
-  await page.click("#editModeToggle");
-  await page.route("**/api/config", (route) => route.abort());
-  await renameOnPage(page, "Не сохранено", "Ошибка сохранения");
-  await openSources(page);
-  await press(page, /^Проверить будущие изменения/);
-  await press(page, "Перейти к подтверждению восстановления");
-  await page.getByText("Последнее изменение на главном экране не удалось сохранить").waitFor();
-  await page.keyboard.press("Escape");
-  await page.getByRole("alertdialog").waitFor({ state: "detached" });
-
-  await page.unroute("**/api/config");
-  await press(page, "Выбрать другую копию");
-  await press(page, /^Проверить будущие изменения/);
-  await press(page, "Перейти к подтверждению восстановления");
-  await page.getByRole("alertdialog").waitFor();
-  assert.equal(await page.getByText("не удалось сохранить").count(), 0);
-  assert.equal(readConfig().appTitle, "Не сохранено");
-  assert.match(errors.splice(0).join(), /ERR_FAILED/);
-});
-
 test("a success from before does not stand over new trouble", async (context) => {
   const { page } = await openRenamed(context);
   await openSources(page);
@@ -213,9 +191,6 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await page.waitForTimeout(500); // until then no key answers
   await goOn(/Да, начать/);
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
-
-  // The newest settings were sound, and have been kept.
-  await page.getByText("стоят первыми в списке резервных копий").waitFor();
 });
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
