@@ -1,6 +1,6 @@
 /** What the user decides about projects that tasks name and a copy of the settings lacks. */
 
-import type { RecoveryPreview, RecoveryPreviewRequest } from "../../model/recovery.ts";
+import type { DashboardOnlyRestore, RecoveryPreviewRequest } from "../../model/recovery.ts";
 import type { ProjectResolution } from "../../model/tasks/api.ts";
 
 /** As it stands in the form: empty while nothing is chosen. */
@@ -18,18 +18,14 @@ export const NO_DECISION: LegacyDecision = { action: "", replacementProjectId: "
 
 /** The decisions for the server, or null while one is missing. Those about other projects stay here. */
 export function buildLegacyOptions(
-  { legacy }: Pick<RecoveryPreview, "legacy">,
+  { projectChanges }: Pick<DashboardOnlyRestore, "projectChanges">,
   decisions: LegacyDecisions,
 ): LegacyOptions | null {
-  const resolutions = (legacy?.projectChanges?.disappearing ?? []).map(
-    ({ id }) => [id, toResolution(decisions[id])] as const,
-  );
-  const complete = resolutions.filter((entry): entry is [string, ProjectResolution] => entry[1] !== null);
-  return complete.length === resolutions.length ? { projectResolutions: Object.fromEntries(complete) } : null;
-}
-
-function toResolution({ action, replacementProjectId } = NO_DECISION): ProjectResolution | null {
-  if (action === "") return null;
-  if (action !== "replace") return { action };
-  return replacementProjectId === "" ? null : { action, replacementProjectId };
+  const projectResolutions: Record<string, ProjectResolution> = {};
+  for (const { id } of projectChanges?.disappearing ?? []) {
+    const { action, replacementProjectId } = decisions[id] ?? NO_DECISION;
+    if (action === "" || (action === "replace" && replacementProjectId === "")) return null;
+    projectResolutions[id] = action === "replace" ? { action, replacementProjectId } : { action };
+  }
+  return { projectResolutions };
 }

@@ -8,7 +8,7 @@ import { createSteps } from "../ui/steps.ts";
 import { createActionButton } from "./actions.ts";
 import { TONE_COLORS } from "./panels.ts";
 import { getRecoveryOnboardingScreenId, isRecoveryOnboardingReady } from "./recovery-tours.ts";
-import { canLeave, isOutcomeUnknown, type RecoveryState } from "./state.ts";
+import { isApplying, type RecoveryState } from "./state.ts";
 import { getStatusBadge } from "./verdict.ts";
 
 /** The header stays as long as the page does: what is focused in it keeps the focus. */
@@ -30,15 +30,15 @@ export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, to
     }),
 
     update(): void {
-      const isClosed = state.mandatory || isOutcomeUnknown(state);
-      back.replaceChildren(...(isClosed ? ["Dashboard недоступен"] : [icon("←"), " Dashboard"]));
-      back.title = isClosed ? "Сначала восстановите актуальное состояние приложения." : "Вернуться на Dashboard";
-      back.disabled = !canLeave(state);
+      const { mandatory } = state;
+      back.replaceChildren(...(mandatory ? ["Dashboard недоступен"] : [icon("←"), " Dashboard"]));
+      back.title = mandatory ? "Сначала восстановите актуальное состояние приложения." : "Вернуться на Dashboard";
+      back.disabled = mandatory || isApplying(state);
       const { text, tone, isWorking } = getStatusBadge(state);
       setText(badge, text);
       setAttributes(badge, { "data-tone": TONE_COLORS[tone] });
       badge.classList.toggle("status-loading", isWorking === true); // the hedgehog writes meanwhile
-      refresh.disabled = state.loading || state.applying;
+      refresh.disabled = state.loading || isApplying(state);
       help.update();
     },
   };

@@ -2,6 +2,7 @@
 
 import { ownMember } from "../../model/json.ts";
 import type { TasksApiError } from "../tasks/api-error.ts";
+import { FULL_DISK } from "./texts.ts";
 
 export interface Notice {
   tone: "warning" | "danger" | "neutral";
@@ -98,7 +99,7 @@ export function createOperationNotice({ code, message, details }: TasksApiError)
     {}) as Record<string, unknown>;
   const notice = commitState === "rolled_back" ? ROLLED_BACK : (ownMember(BY_CODE, code) ?? UNKNOWN);
   if (notice !== STALE_PREVIEW) {
-    const cause = [protectionCode, operationCode].includes("ENOSPC") ? " На диске не хватило места." : "";
+    const cause = [protectionCode, operationCode].includes("ENOSPC") ? ` ${FULL_DISK}` : "";
     const technical = [code, message, protectionError ?? operationError].filter(Boolean).join(" · ");
     return { ...notice, message: notice.message + cause, details: technical };
   }

@@ -35,10 +35,17 @@ export function createBadge(label: string, tone: Tone = "neutral"): HTMLElement 
 }
 
 /** Codes and identifiers for support, folded away; only those that there are. */
-export function createTechnicalDetails(pairs: Pairs, ...content: Child[]): HTMLDetailsElement {
-  const known = pairs.filter(([, value]) => value !== undefined && value !== null && value !== "");
-  return createDisclosure("Технические сведения", known.length > 0 && createTechnicalFacts(known), ...content);
+export function createTechnicalDetails(pairs: Pairs, title = "Технические сведения"): HTMLDetailsElement {
+  return createDisclosure(title, createTechnicalFacts(pairs.filter(([, value]) => (value ?? "") !== "")));
 }
+
+/** The same for what the program says in sentences of its own. */
+export const createTechnicalMessage = (...messages: string[]): HTMLDetailsElement =>
+  createDisclosure("Технические сведения", ...messages.map((text) => element("p", { class: "technical" }, text)));
+
+/** What a part of a step is about. */
+export const createIntroduction = (tag: "h3" | "h4", title: string, text: string): HTMLElement =>
+  element("div", {}, element(tag, { class: "list-title" }, title), element("p", { class: "section-text" }, text));
 
 export function createActions(anchor: string | null, ...buttons: Child[]): HTMLElement {
   return element("div", { class: "actions", "data-onboarding-id": anchor }, ...buttons);

@@ -1,5 +1,5 @@
 import type { Tours } from "../onboarding/tours.ts";
-import { getRecoveryWizardStep, hasCapability, isRestoreRunning, type RecoveryState } from "./state.ts";
+import { getRecoveryWizardStep, hasCapability, isApplying, isRestoreRunning, type RecoveryState } from "./state.ts";
 
 const SCREEN_IDS = ["recovery.center", "recovery.source", "recovery.mandatory", "recovery.preview", "recovery.result"];
 
@@ -11,7 +11,7 @@ export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tou
   let announced: string | null = null;
   let startsByItself = true;
 
-  function suspend(reason = "state-change"): void {
+  function suspend(reason: string): void {
     if (SCREEN_IDS.includes(tours.getActiveScreenId() ?? "")) tours.close(reason);
     if (announced) tours.leaveScreen(announced);
     announced = null;
@@ -20,22 +20,20 @@ export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tou
   return {
     suspend,
 
-    /** From here on the user has other things to look at, until the center is opened again. */
-    stopStarting(): void {
-      startsByItself = false;
-      suspend("operation");
-    },
-
-    startAgain(): void {
+    /** The center is left. */
+    end(): void {
+      suspend("navigation");
       startsByItself = true;
     },
 
     /** Before the screen changes: a tour must not point at what is about to go. */
     prepare(): void {
-      if (isRestoreRunning(state)) startsByItself = false;
+      const isRestoring = isApplying(state) || isRestoreRunning(state);
+      if (isRestoring) startsByItself = false; // from here on the user has other things to look at
       const screenId = getRecoveryOnboardingScreenId(state);
       if (screenId === announced && isRecoveryOnboardingReady(state)) return;
-      suspend(state.applying || isRestoreRunning(state) ? "operation" : "state-change");
+      const isLoading = state.loading ? "refresh" : state.previewLoading ? "preview-loading" : null;
+      suspend(isRestoring ? "operation" : (isLoading ?? "state-change"));
     },
 
     /** Once the screen has changed. */
@@ -67,7 +65,7 @@ export function getRecoveryOnboardingScreenId(state: RecoveryState): string | nu
 }
 
 export function isRecoveryOnboardingReady(state: RecoveryState): boolean {
-  const isBusy = state.loading || state.previewLoading || state.applying || isRestoreRunning(state);
+  const isBusy = state.loading || state.previewLoading || isApplying(state) || isRestoreRunning(state);
   if (isBusy || !state.overview || state.loadError || state.catalogError) return false;
   const screenId = getRecoveryOnboardingScreenId(state);
   if (screenId === "recovery.source") return hasCapability(state, "recoveryCatalog") && state.catalog !== null;

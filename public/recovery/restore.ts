@@ -2,16 +2,9 @@ import type { RecoveryApplyResult } from "../../model/recovery.ts";
 import type { Runtime } from "../runtime/runtime.ts";
 import { toTasksApiError } from "../tasks/api-error.ts";
 import { getErrorMessage } from "../ui/api-error.ts";
-import { type Notification, showNotification } from "../ui/notifications.ts";
+import { showErrorNotification, showNotification } from "../ui/notifications.ts";
 import type { Loading } from "./loading.ts";
-import {
-  CHECKING,
-  createOperationNotice,
-  type Notice,
-  toCheckedNotice,
-  toUncheckedNotice,
-  UNKNOWN,
-} from "./notices.ts";
+import { CHECKING, createOperationNotice, toCheckedNotice, toUncheckedNotice, UNKNOWN } from "./notices.ts";
 import type { RecoveryTours } from "./recovery-tours.ts";
 import type { RecoveryApi } from "./requests.ts";
 import { type AppliedRestore, canApply, dropPreview, type RecoveryState } from "./state.ts";
@@ -36,13 +29,11 @@ export function createRestore({ state, view, tours, loading, runtime, api }: Res
     const { preview } = state;
     if (!preview || preview.localInvalid || !preview.previewToken || !canApply(state)) return;
     tours.suspend("critical-dialog");
-    const isConfirmed = await askToRestore(preview);
-    if (!isConfirmed || state.applying || state.preview !== preview) {
+    if (!(await askToRestore(preview)) || state.preview !== preview) {
       view.render();
       return;
     }
-    tours.stopStarting();
-    Object.assign(state, { applying: true, hasApplied: true, notice: null, success: null });
+    Object.assign(state, { wizardStep: 4, notice: null, success: null });
     view.render();
     const [answer] = await Promise.allSettled([api.applyRecovery(preview.source.id, preview.previewToken)]);
     if (answer.status === "fulfilled") await confirm(answer.value);
@@ -52,80 +43,54 @@ export function createRestore({ state, view, tours, loading, runtime, api }: Res
   /** The restore is done once the normal screens have read what it has written. */
   async function confirm(result: RecoveryApplyResult): Promise<void> {
     dropPreview(state);
-    const success = createAppliedSuccessState(result);
+    const { config, tasks, ...facts } = result; // the documents are for the screens that show them
+    const success: AppliedRestore = { ...facts, authoritativeReloadComplete: false, frontendReloadError: null };
     state.success = success;
     try {
       await runtime.handleRecoveryApplyResult(result);
-      success.authoritativeReloadComplete = true;
-      notify(describeSuccess(result));
+      confirmReload(success);
+      tellSuccess(result);
     } catch (error) {
       success.frontendReloadError = getErrorMessage(error, "Не удалось обновить интерфейс из актуального состояния.");
-      notify({
+      showNotification({
         type: "error",
         title: "Данные изменены, но интерфейс не обновлён",
         message: "Сервер подтвердил восстановление, однако обычные экраны не смогли перечитать новое состояние.",
       });
     }
-    state.applying = false;
-    if (!view.isOpen()) return;
-    await loading.refreshAnew({ preserveNotice: true });
+    state.wizardStep = 5;
+    await loading.refresh();
     view.show("recovery-result-summary");
   }
 
   async function tellFailure(failure: unknown): Promise<void> {
-    const error = toTasksApiError(failure);
-    const notice = createOperationNotice(error);
+    const notice = createOperationNotice(toTasksApiError(failure));
+    const { tone, title, message, action } = notice;
     state.preview = null;
-    state.previewError = null;
-    notify({ type: notice.tone === "danger" ? "error" : "warning", title: notice.title, message: notice.message });
     state.notice = notice;
-    const isUnknown = notice.action === "reload-authoritative";
-    if (!isUnknown) await readHealth("recovery-apply-failure"); // a refused restore may have closed the gate too
-    state.applying = false;
-    if (isUnknown) await checkOutcome();
-    else view.show("recovery-result-summary");
+    showNotification({ type: tone === "danger" ? "error" : "warning", title, message });
+    if (action === "reload-authoritative") return checkOutcome();
+    await readHealth("recovery-apply-failure"); // a refused restore may have closed the gate too
+    state.wizardStep = 5;
+    view.show("recovery-result-summary");
   }
 
   /** Reads again which data hold now, after an outcome that nobody knows. */
   async function checkOutcome(): Promise<void> {
     const { success } = state;
-    if (state.notice === CHECKING) return;
-    const notice = state.notice ?? { ...UNKNOWN, details: success?.frontendReloadError ?? null };
-    state.notice = CHECKING;
+    const notice = state.notice ?? UNKNOWN;
+    if (notice === CHECKING) return;
+    Object.assign(state, { wizardStep: 5, notice: CHECKING });
     view.render();
     const failure = await readHealth("recovery-uncertain");
-    await loading.refreshAnew({ preserveNotice: true });
-    const { phase, mode } = runtime.getState();
-
-    if (failure) {
-      state.notice = toUncheckedNotice(notice, getErrorMessage(failure, ""));
-      if (success) tellUnchecked(success, state.notice);
-    } else if (success && phase === "ready" && mode === "normal") {
-      Object.assign(success, { authoritativeReloadComplete: true, frontendReloadError: null });
+    await loading.refresh();
+    if (success) {
       state.notice = null;
-      notify({
-        type: "success",
-        title: "Интерфейс обновлён",
-        message: "Обычные экраны перечитали подтверждённое актуальное состояние.",
-      });
+      tellReload(success, failure);
     } else {
-      state.success = null;
-      state.notice = toCheckedNotice(notice);
+      state.notice = failure ? toUncheckedNotice(notice, getErrorMessage(failure, "")) : toCheckedNotice(notice);
     }
-    if (!view.isOpen()) tellUnread();
     view.show("recovery-result-summary");
-  }
-
-  /** The result stays on the screen, with its button to check once more. */
-  function tellUnchecked(success: AppliedRestore, { title, message, details }: Notice): void {
-    state.notice = null;
-    success.frontendReloadError = details;
-    showNotification({ type: "error", title, message });
-  }
-
-  /** For somebody who no longer sees the center, where the same stands in more words. */
-  function notify(notification: Notification): void {
-    if (!view.isOpen()) showNotification(notification);
   }
 
   /** Gives the failure, if there is one. */
@@ -134,39 +99,39 @@ export function createRestore({ state, view, tours, loading, runtime, api }: Res
     return read.status === "rejected" ? read.reason : null;
   }
 
-  /** The center goes with the mode that needed it, and its warning must not go unread. */
-  function tellUnread(): void {
-    if (!state.notice || state.notice === CHECKING) return;
-    const { title, dataState } = state.notice;
-    showNotification({ type: "warning", title, message: dataState, duration: 0 });
+  return { apply, checkOutcome };
+}
+
+/** The normal screens have read what the restore has written. */
+export function confirmReload(restore: AppliedRestore): void {
+  restore.authoritativeReloadComplete = true;
+  restore.frontendReloadError = null;
+}
+
+/** That the data were replaced is certain; it was the page that had not read them. */
+function tellReload(restore: AppliedRestore, failure: unknown): void {
+  if (failure) {
+    showErrorNotification(failure, "", "Не удалось перечитать актуальное состояние");
+    return;
   }
-
-  return { apply, checkOutcome, tellUnread };
-}
-
-function createAppliedSuccessState(result: RecoveryApplyResult): AppliedRestore {
-  const { appliedAt, source, revision, nextTaskNumber, protection, transactionId, restoreMode } = result;
-  return {
-    appliedAt,
-    source,
-    revision,
-    nextTaskNumber,
-    protection,
-    transactionId,
-    restoreMode,
-    authoritativeReloadComplete: false,
-    frontendReloadError: null,
-  };
-}
-
-function describeSuccess({ restoreMode, protection }: RecoveryApplyResult): Notification {
-  const isReconciled = restoreMode === "legacy_config_reconciled";
-  return {
+  confirmReload(restore);
+  showNotification({
     type: "success",
-    title: isReconciled ? "Настройки из старой копии восстановлены" : "Восстановление завершено и проверено",
+    title: "Интерфейс обновлён",
+    message: "Обычные экраны перечитали подтверждённое актуальное состояние.",
+  });
+}
+
+function tellSuccess({ restoreMode, protection }: RecoveryApplyResult): void {
+  showNotification({
+    type: "success",
+    title:
+      restoreMode === "legacy_config_reconciled"
+        ? "Настройки из старой копии восстановлены"
+        : "Восстановление завершено и проверено",
     message:
       "snapshotId" in protection
         ? "Перед заменой создана защитная копия прежнего состояния."
         : "Прежнее состояние сохранено для диагностики.",
-  };
+  });
 }

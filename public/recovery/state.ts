@@ -26,21 +26,20 @@ export type GateReport = Pick<
 export interface LocalInvalidPreview {
   localInvalid: true;
   source: RecoverySourceDescriptor;
-  currentState: RecoveryCurrentState | null;
+  currentState: RecoveryCurrentState | undefined;
 }
 
 export type ShownPreview = (RecoveryPreview & { localInvalid?: never }) | LocalInvalidPreview;
 
 /** A restore that the server has confirmed. */
-export interface AppliedRestore
-  extends Pick<
-    RecoveryApplyResult,
-    "appliedAt" | "source" | "revision" | "nextTaskNumber" | "protection" | "transactionId" | "restoreMode"
-  > {
+export interface AppliedRestore extends Omit<RecoveryApplyResult, "config" | "tasks"> {
   /** False until the normal screens have read the restored data. */
   authoritativeReloadComplete: boolean;
   frontendReloadError: string | null;
 }
+
+/** The state of the data, the copies, a comparison, a running restore, its result. */
+export type WizardStep = 1 | 2 | 3 | 4 | 5;
 
 export interface RecoveryState {
   /** Nothing else may be shown: the server keeps normal work closed. */
@@ -55,14 +54,12 @@ export interface RecoveryState {
   preview: ShownPreview | null;
   previewLoading: boolean;
   previewError: Error | null;
-  /** A restore, or the reload that follows it, is under way. */
-  applying: boolean;
-  /** A restore has been sent since the center was opened: the data may no longer be those from before. */
-  hasApplied: boolean;
-  wizardStep: 1 | 2 | 3;
+  wizardStep: WizardStep;
   selectedSourceId: string | null;
   visibleLimit: number;
+  /** The last confirmed restore, until the user has dismissed it. */
   success: AppliedRestore | null;
+  /** The last restore that failed, or whose outcome nobody knows. */
   notice: Notice | null;
   legacyResolutions: LegacyDecisions;
   filters: SourceFilters;
@@ -80,8 +77,6 @@ export function createInitialState(): RecoveryState {
     preview: null,
     previewLoading: false,
     previewError: null,
-    applying: false,
-    hasApplied: false,
     wizardStep: 1,
     selectedSourceId: null,
     visibleLimit: PAGE_SIZE,
@@ -92,54 +87,57 @@ export function createInitialState(): RecoveryState {
   };
 }
 
+/** New damage comes before the result of an earlier restore, which then stands below it. */
+export function getRecoveryWizardStep(state: RecoveryState): WizardStep {
+  const { wizardStep, notice, success } = state;
+  return wizardStep === 5 && !notice && success?.authoritativeReloadComplete && hasProblem(state) ? 1 : wizardStep;
+}
+
 /** Before the gate has said anything the server itself refuses what it does not allow. */
 export function hasCapability({ runtime }: RecoveryState, name: keyof GateCapabilities): boolean {
   return runtime === null || runtime.capabilities[name] === true;
 }
 
+export const isApplying = ({ wizardStep }: RecoveryState) => wizardStep === 4;
+
 /** A restore is at work on the server, whoever has started it. */
-export function isRestoreRunning({ runtime }: RecoveryState): boolean {
-  return runtime?.primaryState === "recovery_operation_running";
+export const isRestoreRunning = ({ runtime }: RecoveryState) => runtime?.primaryState === "recovery_operation_running";
+
+export const isInRecovery = ({ mandatory, runtime }: RecoveryState) => mandatory || runtime?.mode === "recovery";
+
+export const hasProblem = (state: RecoveryState) => isInRecovery(state) || hasDamage(state) || needsStart(state);
+
+/** A file can't be used as it is. */
+export function hasDamage({ overview }: RecoveryState): boolean {
+  const { config, tasks } = overview?.currentState ?? {};
+  return config?.status === "invalid" || tasks?.status === "invalid";
 }
 
-export function isInRecovery({ mandatory, runtime }: RecoveryState): boolean {
-  return mandatory || runtime?.mode === "recovery";
+/** Only a start finishes what was interrupted, and opens the tasks again. */
+function needsStart({ overview }: RecoveryState): boolean {
+  if (!overview) return false;
+  const { transactions, currentState } = overview;
+  return transactions.invalid + transactions.pending > 0 || currentState.runtimeTaskStorage.status === "blocked";
 }
 
-export function getRecoveryWizardStep(state: RecoveryState): 1 | 2 | 3 | 4 | 5 {
-  if (state.applying) return 4;
-  if (state.success || state.notice) return 5;
-  if (state.preview || state.previewError || state.previewLoading) return state.wizardStep === 2 ? 2 : 3;
-  return state.wizardStep === 1 ? 1 : 2;
-}
-
-/** Whether there are copies to choose from, now or once what is under way has ended. */
+/** Whether there is a copy that can be restored, now or once what is under way has ended. */
 export function hasRecoverySources(state: RecoveryState): boolean {
-  const isAllowed = hasCapability(state, "recoveryCatalog") && hasCapability(state, "recoveryPreview");
-  return isAllowed && (state.catalog?.sources.length ?? 0) > 0;
+  const hasTasks = state.overview?.currentState.tasks.status === "ready"; // a copy of the settings alone needs them
+  const isUsable = ({ status, composition }: RecoverySourceDescriptor) =>
+    status.validity === "valid" && (composition.tasks || hasTasks);
+  return hasCapability(state, "recoveryApply") && state.catalog?.sources.some(isUsable) === true;
 }
 
 export function canChooseRecoverySource(state: RecoveryState): boolean {
-  return hasRecoverySources(state) && !state.loading && !state.applying && !isRestoreRunning(state);
+  return hasRecoverySources(state) && !state.loading && !isApplying(state) && !isRestoreRunning(state);
 }
 
 /** Whether the comparison that is held can be carried out as it stands. */
 export function canApply(state: RecoveryState): boolean {
-  const { preview, applying } = state;
+  const { preview } = state;
   if (!preview || preview.localInvalid || !preview.apply.available || !preview.previewToken) return false;
   const isExpired = (readMoment(preview.previewExpiresAt) ?? 0) <= Date.now();
-  return !isExpired && hasCapability(state, "recoveryApply") && !isRestoreRunning(state) && !applying;
-}
-
-/** A restore may have replaced the data, and the normal screens have not read them since. */
-export function isOutcomeUnknown({ success, notice }: RecoveryState): boolean {
-  if (success && !success.authoritativeReloadComplete) return true;
-  return notice?.action === "reload-authoritative" || notice?.outcome === "checking";
-}
-
-/** Nobody may go on working on documents that a restore may have replaced. */
-export function canLeave(state: RecoveryState): boolean {
-  return !state.applying && !state.mandatory && !isOutcomeUnknown(state);
+  return !isExpired && hasCapability(state, "recoveryApply") && !isRestoreRunning(state) && !isApplying(state);
 }
 
 export function dropPreview(state: RecoveryState): void {

@@ -2,6 +2,9 @@
 
 import { ownMember } from "../../model/json.ts";
 
+/** The one cause of many failures that only the user can end. */
+export const FULL_DISK = "На диске не хватило места.";
+
 type Labels = Readonly<Record<string, string>>;
 
 const SOURCE_TYPES: Labels = {

@@ -4,14 +4,15 @@ import { element } from "../ui/element.ts";
 import { focusLater } from "../ui/focus-later.ts";
 import { headerKit } from "../ui/header-kit.ts";
 import { isScreenShown } from "../ui/screens.ts";
-import { drawSlots, type Slot } from "../ui/slots.ts";
+import { drawSlots } from "../ui/slots.ts";
 import { createRecoveryHeader, createWizardProgress } from "./header.ts";
 import type { RecoveryTours } from "./recovery-tours.ts";
-import { getRecoveryWizardStep, isOutcomeUnknown, type RecoveryState } from "./state.ts";
+import { getRecoveryWizardStep, type RecoveryState, type WizardStep } from "./state.ts";
 import { createApplyingPanel } from "./steps/confirmation.ts";
-import { createLoadPanel, createStateStep, describeStateStep } from "./steps/data-state.ts";
-import { createPreviewStep, describePreviewStep } from "./steps/preview.ts";
+import { createLoadPanel, createStateStep } from "./steps/data-state.ts";
+import { createPreviewStep } from "./steps/preview.ts";
 import { createNoticePanel, createResultPanel } from "./steps/result.ts";
+import { createSourceFilters } from "./steps/source-filters.ts";
 import { createSourceStep } from "./steps/sources.ts";
 
 const CONTENT_ID = "recoveryContent";
@@ -28,7 +29,7 @@ export function createRecoveryView(
   const header = createRecoveryHeader(root, state, tours);
   const brand = headerKit.createBrand({ scope: "recovery" });
   root.append(...(brand ? [brand] : []), header.element, element("div", { class: "page-column", id: CONTENT_ID }));
-  const sources = createSourceStep(state);
+  const filters = createSourceFilters();
   let stopCountdown = () => {};
 
   const isOpen = () => isScreenShown("recoveryScreen");
@@ -40,27 +41,32 @@ export function createRecoveryView(
     stopCountdown();
     const step = getRecoveryWizardStep(state);
     header.update();
-    drawSlots(CONTENT_ID, [{ key: "progress", data: step, draw: () => createWizardProgress(step) }, drawPanel(step)]);
+    drawSlots(CONTENT_ID, [
+      { key: "progress", data: step, draw: () => createWizardProgress(step) },
+      { key: `step ${step}`, data: state, draw: () => element("div", { class: "stack" }, ...drawPanels(step)) },
+    ]);
     followExpiry();
     recoveryTours.sync();
   }
 
-  function drawPanel(step: number): Slot {
-    const { loading, loadError, overview, success, notice } = state;
-    // What may have happened to the data comes before the news that they can't be read.
-    if (((loading && !overview) || loadError) && !isOutcomeUnknown(state)) {
-      const data = [loading, loadError?.message];
-      return { key: "load", data, draw: () => createLoadPanel(loadError) };
+  function drawPanels(step: WizardStep): HTMLElement[] {
+    const { loading, loadError, overview, success, notice, wizardStep } = state;
+    // What a restore has made of the data comes before the news that they can't be read.
+    if (step < 4 && ((loading && !overview) || loadError)) return [createLoadPanel(loadError)];
+    switch (step) {
+      case 1:
+        return [createStateStep(state), ...(success && wizardStep === 5 ? [createResultPanel(success, "past")] : [])];
+      case 2:
+        filters.update(state.filters);
+        return [createSourceStep(state, filters.element)];
+      case 3:
+        return [createPreviewStep(state)];
+      case 4:
+        return [createApplyingPanel()];
+      case 5:
+        if (success) return [createResultPanel(success, notice ? "checking" : "new")];
+        return [notice ? createNoticePanel(notice) : createStateStep(state)];
     }
-    if (step === 2) return { key: "sources", data: sources.describe(), draw: sources.update };
-    if (step === 3) return { key: "preview", data: describePreviewStep(state), draw: () => createPreviewStep(state) };
-    if (step === 4) return { key: "applying", data: null, draw: createApplyingPanel };
-    if (success) {
-      const isChecking = notice !== null;
-      return { key: "result", data: [success, isChecking], draw: () => createResultPanel(success, isChecking) };
-    }
-    if (notice) return { key: "notice", data: notice, draw: () => createNoticePanel(notice) };
-    return { key: "state", data: describeStateStep(state), draw: () => createStateStep(state) };
   }
 
   /** How long the comparison holds is told every second, without drawing anything anew. */
@@ -83,12 +89,13 @@ export function createRecoveryView(
     isOpen,
     render,
 
-    /** Draws, and takes the user to a part of the new screen, by the name that the tours have for it. */
+    /** Draws, and takes the user to a part of the screen if it is there, by the name that the tours have for it. */
     show(anchor: string): void {
       render();
-      if (!isOpen()) return;
+      const find = () => root.querySelector(`[data-onboarding-id="${anchor}"]`);
+      if (!isOpen() || !find()) return;
       window.scrollTo(0, 0);
-      void focusLater(() => root.querySelector(`[data-onboarding-id="${anchor}"]`));
+      void focusLater(find);
     },
 
     end(): void {

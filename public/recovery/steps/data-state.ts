@@ -5,7 +5,7 @@ import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
-import { createActions, createTechnicalDetails, createVerdictPanel } from "../panels.ts";
+import { createActions, createTechnicalMessage, createVerdictPanel } from "../panels.ts";
 import {
   canChooseRecoverySource,
   type GateReport,
@@ -15,11 +15,11 @@ import {
   type RecoveryState,
 } from "../state.ts";
 import { formatCapabilityLabel } from "../texts.ts";
-import { getRecoveryStatePresentation, isCopyAdvised } from "../verdict.ts";
+import { getRecoveryStatePresentation } from "../verdict.ts";
 import { createDiagnostics } from "./diagnostics.ts";
 
 export function createStateStep(state: RecoveryState): HTMLElement {
-  const { tone, icon: glyph, title, message, dataState, nextStep, help } = getRecoveryStatePresentation(state);
+  const { tone, icon: glyph, title, message, dataState, nextStep } = getRecoveryStatePresentation(state);
   return createVerdictPanel(tone, "recovery-state-summary", {
     glyph,
     eyebrow: "Шаг 1 из 5 · Состояние данных",
@@ -28,7 +28,6 @@ export function createStateStep(state: RecoveryState): HTMLElement {
     facts: [
       ["Изменились ли данные", dataState],
       ["Что делать дальше", nextStep],
-      ...(help ? [["Как это сделать", help] as const] : []),
     ],
     content: [
       createActions(
@@ -41,27 +40,13 @@ export function createStateStep(state: RecoveryState): HTMLElement {
   });
 }
 
-/** All that the step shows. */
-export function describeStateStep(state: RecoveryState): unknown {
-  const { mandatory, runtime, loading, applying, overview } = state;
-  return [
-    getRecoveryStatePresentation(state),
-    canChooseRecoverySource(state),
-    mandatory,
-    runtime,
-    loading,
-    applying,
-    overview,
-  ];
-}
-
 function createNextButton(state: RecoveryState): HTMLElement {
   if (canChooseRecoverySource(state)) {
-    return createActionButton("wizard-sources", "Выбрать резервную копию", { primary: isCopyAdvised(state) });
+    return createActionButton("wizard-sources", "Выбрать резервную копию", { primary: true });
   }
   return createActionButton("refresh", state.loading ? "Проверяем состояние…" : "Проверить ещё раз", {
     primary: true,
-    disabled: state.loading || state.applying || isRestoreRunning(state),
+    disabled: state.loading || isRestoreRunning(state),
   });
 }
 
@@ -110,7 +95,7 @@ function createMandatoryState(runtime: GateReport, isRunning: boolean): HTMLElem
         { class: "field-hint" },
         `Сейчас ограничено: ${degradedCapabilities.map(formatCapabilityLabel).join(", ")}`,
       ),
-    createTechnicalDetails([], ...codes.map((code) => element("p", { class: "technical" }, code))),
+    createTechnicalMessage(...codes),
   );
 }
 
@@ -131,10 +116,7 @@ export function createLoadPanel(loadError: Error | null): HTMLElement {
     message: "Проверка не завершилась. Эта попытка не изменяла данные.",
     content: [
       createActions(null, createActionButton("refresh", "Повторить безопасную проверку", { primary: true })),
-      createDisclosure(
-        "Технические сведения",
-        element("p", { class: "technical" }, loadError.message || "Не удалось загрузить данные Recovery Center."),
-      ),
+      createTechnicalMessage(loadError.message || "Не удалось загрузить данные Recovery Center."),
     ],
   });
 }

@@ -11,7 +11,7 @@ import { createField } from "../../ui/fields.ts";
 import { emoji } from "../../ui/icons.ts";
 import { createActionButton } from "../actions.ts";
 import { buildLegacyOptions, type LegacyDecision, type LegacyDecisions, NO_DECISION } from "../decisions.ts";
-import { createActions, createBadge } from "../panels.ts";
+import { createActions, createBadge, createIntroduction } from "../panels.ts";
 
 const ACTIONS: readonly (readonly [value: LegacyDecision["action"], label: string])[] = [
   ["", "Выберите действие"],
@@ -25,15 +25,10 @@ export function createPreparation(legacy: DashboardOnlyRestore, decisions: Legac
   return element(
     "section",
     { class: "panel section-card preparation" },
-    element(
-      "div",
-      {},
-      element("h3", { class: "list-title" }, "Подготовка старой копии настроек"),
-      element(
-        "p",
-        { class: "section-text" },
-        "В этой копии нет задач. Quillet сохранит текущие задачи и заранее проверит, можно ли безопасно объединить их со старыми настройками.",
-      ),
+    createIntroduction(
+      "h3",
+      "Подготовка старой копии настроек",
+      "В этой копии нет задач. Quillet сохранит текущие задачи и заранее проверит, можно ли безопасно объединить их со старыми настройками.",
     ),
     legacy.resolutionsRequired && createResolver(legacy, decisions),
     !legacy.resolutionsRequired &&
@@ -53,22 +48,17 @@ function createResolver(legacy: DashboardOnlyRestore, decisions: LegacyDecisions
   return element(
     "div",
     { class: "decisions" },
-    element(
-      "div",
-      {},
-      element("h4", { class: "list-title" }, "Что сделать со связями проектов"),
-      element(
-        "p",
-        { class: "section-text" },
-        "Выберите действие для каждого проекта, который используется задачами, но отсутствует в выбранной старой копии.",
-      ),
+    createIntroduction(
+      "h4",
+      "Что сделать со связями проектов",
+      "Выберите действие для каждого проекта, который используется задачами, но отсутствует в выбранной старой копии.",
     ),
     ...missing.map((project) => createDecision(project, legacy.replacementProjects, decisions[project.id])),
     createActions(
       null,
       createActionButton("resolve-legacy-preview", "Обновить сравнение с выбранными решениями", {
         primary: true,
-        disabled: buildLegacyOptions({ legacy }, decisions) === null,
+        disabled: buildLegacyOptions(legacy, decisions) === null,
       }),
     ),
   );

@@ -14,10 +14,11 @@ import {
   createPlaceholder,
   createStepHeading,
   createTechnicalDetails,
+  createTechnicalMessage,
   TONE_COLORS,
   type Tone,
 } from "../panels.ts";
-import { canApply, hasCapability, isRestoreRunning, type RecoveryState, type ShownPreview } from "../state.ts";
+import { hasCapability, isRestoreRunning, type RecoveryState, type ShownPreview } from "../state.ts";
 import { formatReason, formatSourceType } from "../texts.ts";
 import { createPreparation } from "./preparation.ts";
 import { createChanges, createComparison } from "./preview-changes.ts";
@@ -38,13 +39,6 @@ export function createPreviewStep(state: RecoveryState): HTMLElement {
     ),
     workspace,
   );
-}
-
-/** All that the step shows. */
-export function describePreviewStep(state: RecoveryState): unknown {
-  const { preview, previewLoading, previewError, legacyResolutions } = state;
-  const limits = [hasCapability(state, "recoveryPreview"), isRestoreRunning(state), canApply(state)];
-  return [preview, previewLoading, previewError?.message, legacyResolutions, limits];
 }
 
 function createWorkspace(state: RecoveryState): HTMLElement {
@@ -94,7 +88,7 @@ function createPreviewError(error: Error): HTMLElement {
     message: "Текущие данные не изменялись. Можно безопасно повторить только предварительную проверку.",
     content: [
       createActions(null, createActionButton("retry-preview", "Подготовить сравнение ещё раз", { primary: true })),
-      createTechnicalDetails([], element("p", { class: "technical" }, message)),
+      createTechnicalMessage(message),
     ],
   });
 }
@@ -202,7 +196,7 @@ function describeSafety({ removed, total }: ChangeSummary, isReady: boolean): st
 
 function createDetails(preview: ShownPreview): HTMLElement {
   const { source, currentState } = preview;
-  const target = preview.localInvalid ? source.metrics?.tasks : preview.target.tasks;
+  const { target, apply } = preview.localInvalid ? {} : preview;
   return createTechnicalDetails([
     ["Тип источника", source.sourceType],
     ["Идентификатор источника", source.id],
@@ -210,10 +204,10 @@ function createDetails(preview: ShownPreview): HTMLElement {
     ["Результат проверки", source.status.message],
     ["Подробность проверки", source.validationError?.message],
     ["Текущая версия задач", currentState?.tasks.metrics?.revision],
-    ["Версия задач после восстановления", target?.revision],
+    ["Версия задач после восстановления", target?.tasks?.revision],
     ["Текущий следующий номер задачи", currentState?.tasks.metrics?.nextTaskNumber],
-    ["Следующий номер задачи после восстановления", target?.nextTaskNumber],
-    ["Требуемая контрольная точка", preview.localInvalid ? null : preview.apply.requiredCheckpoint],
+    ["Следующий номер задачи после восстановления", target?.tasks?.nextTaskNumber],
+    ["Требуемая контрольная точка", apply?.requiredCheckpoint],
   ]);
 }
 

@@ -1,22 +1,39 @@
 /** The last step: what has become of the data, whether that is certain, and what is safe to do now. */
 
 import { formatDateTime } from "../../ui/date-time.ts";
-import { element, setAttributes } from "../../ui/element.ts";
+import { setAttributes } from "../../ui/element.ts";
 import { createActionButton } from "../actions.ts";
 import type { Notice } from "../notices.ts";
-import { createActions, createProtectionLine, createTechnicalDetails, createVerdictPanel } from "../panels.ts";
+import {
+  createActions,
+  createProtectionLine,
+  createTechnicalDetails,
+  createTechnicalMessage,
+  createVerdictPanel,
+} from "../panels.ts";
 import type { AppliedRestore } from "../state.ts";
 import { formatReason } from "../texts.ts";
 
 const EYEBROW = "Шаг 5 из 5 · Результат";
 
-/** A restore that the server has confirmed; the normal screens may still have to read what it wrote. */
-export function createResultPanel(restore: AppliedRestore, isChecking: boolean): HTMLElement {
+/**
+ * A restore that the server has confirmed; the normal screens may still have to read what it wrote. Of a past one the
+ * panel above says what has become of the data since, and what to do.
+ */
+export function createResultPanel(restore: AppliedRestore, age: "new" | "checking" | "past"): HTMLElement {
   const { source, protection, appliedAt, authoritativeReloadComplete: isConfirmed } = restore;
   const copy = nameCopy(source.reason);
+  const { facts, ...texts } = isConfirmed ? describeConfirmed(copy) : describeUnconfirmed(copy);
+  const actions = isConfirmed
+    ? [
+        createActionButton("back", "Вернуться на Dashboard", { primary: true }),
+        createActionButton("dismiss-success", "Остаться в Recovery Center"),
+      ]
+    : [createActionButton("reload-authoritative", CHECK_ONLY, { primary: true, disabled: age === "checking" })];
   const panel = createVerdictPanel(isConfirmed ? "success" : "warning", "recovery-result-summary", {
     eyebrow: EYEBROW,
-    ...(isConfirmed ? describeConfirmed(copy) : describeUnconfirmed(copy)),
+    ...texts,
+    facts: age === "past" ? undefined : facts,
     metrics: [
       ["Завершено:", formatDateTime(appliedAt)],
       ["Копия создана:", formatDateTime(source.createdAt)],
@@ -27,16 +44,7 @@ export function createResultPanel(restore: AppliedRestore, isChecking: boolean):
           ? "Перед заменой создана защитная копия прежнего состояния."
           : "Прежнее повреждённое состояние сохранено для диагностики.",
       ),
-      isConfirmed
-        ? createActions(
-            "recovery-result-actions",
-            createActionButton("back", "Вернуться на Dashboard", { primary: true }),
-            createActionButton("dismiss-success", "Остаться в Recovery Center"),
-          )
-        : createActions(
-            "recovery-result-actions",
-            createActionButton("reload-authoritative", CHECK_ONLY, { primary: true, disabled: isChecking }),
-          ),
+      age !== "past" && createActions("recovery-result-actions", ...actions),
       createDetails(restore),
     ],
   });
@@ -102,7 +110,7 @@ const NOTICE_ACTIONS: Readonly<Record<NonNullable<Notice["action"]>, string>> = 
 /** A restore that did not begin, or whose outcome nobody knows. */
 export function createNoticePanel(notice: Notice): HTMLElement {
   const { tone, outcome, title, message, dataState, nextStep, details, action } = notice;
-  const technical = details ? createTechnicalDetails([], element("code", { class: "technical" }, details)) : null;
+  const technical = details ? createTechnicalMessage(details) : null;
   if (technical) setAttributes(technical, { "data-onboarding-id": "recovery-result-technical" });
   const button = action && createActionButton(action, NOTICE_ACTIONS[action], { primary: true });
   const panel = createVerdictPanel(tone, "recovery-result-summary", {

@@ -1,9 +1,8 @@
 import { formatDateTime } from "../../ui/date-time.ts";
-import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
-import { createMetrics, createTechnicalFacts, type Pairs } from "../../ui/facts.ts";
+import { createMetrics } from "../../ui/facts.ts";
 import { createActionButton } from "../actions.ts";
-import { createBadge, type Tone } from "../panels.ts";
+import { createBadge, createTechnicalDetails, type Tone } from "../panels.ts";
 import { getSourceStateKey, type SourceEntry, type SourceState } from "../source-list.ts";
 import { formatReason, formatSourceType } from "../texts.ts";
 
@@ -73,7 +72,16 @@ export function createSourceRow(entry: SourceEntry, { isSelected, canSelect }: R
         ]),
       ),
       state !== "ready" && element("p", { class: "field-hint" }, message),
-      createDisclosure("Технические сведения о копии", createTechnicalFacts(describeTechnically(entry))),
+      createTechnicalDetails(
+        [
+          ["Тип источника", source.sourceType],
+          ["Идентификатор", source.id],
+          ["Внутренняя причина создания", source.reason],
+          ["Код проверки", source.status.code],
+          ["Результат проверки", source.status.message],
+        ],
+        "Технические сведения о копии",
+      ),
     ),
     createActionButton("select-source", action, {
       primary: source.status.validity === "valid" && isSelected,
@@ -88,15 +96,4 @@ function createDuplicateBadge({ source, exactDuplicateCount }: SourceEntry): HTM
   if (exactDuplicateCount > 1) return createBadge(`Одинаковых копий: ${exactDuplicateCount}`);
   const alike = source.duplicateGroup?.count ?? 0;
   return alike > 1 ? createBadge(`Похожих настроек: ${alike}`) : null;
-}
-
-function describeTechnically({ source }: SourceEntry): Pairs {
-  const facts: Pairs = [
-    ["Тип источника", source.sourceType],
-    ["Идентификатор", source.id],
-    ["Внутренняя причина создания", source.reason],
-    ["Код проверки", source.status.code],
-    ["Результат проверки", source.status.message],
-  ];
-  return facts.filter(([, value]) => value);
 }

@@ -1,20 +1,17 @@
 /** The second step: the copies, and which of them to look at. Opening one changes nothing. */
 
-import { element } from "../../ui/element.ts";
-import { placeChildren } from "../../ui/slots.ts";
+import { type Child, element } from "../../ui/element.ts";
 import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
-import { createActions, createPlaceholder, createStepHeading, createTechnicalDetails } from "../panels.ts";
+import { createActions, createPlaceholder, createStepHeading, createTechnicalMessage } from "../panels.ts";
 import { filterAndGroupSources, type SourceEntry } from "../source-list.ts";
 import { hasCapability, isRestoreRunning, type RecoveryState } from "../state.ts";
-import { createSourceFilters } from "./source-filters.ts";
 import { createSourceRow } from "./source-row.ts";
 
-/** The filters are made once: typing there goes on while the list below follows. */
-export function createSourceStep(state: RecoveryState) {
-  const filters = createSourceFilters();
-  const catalog = element("section", { class: "stack", "data-onboarding-id": "recovery-catalog" });
-  const step = element(
+/** The filters stay while the list below them follows: they come from the one who draws. */
+export function createSourceStep(state: RecoveryState, filters: HTMLElement): HTMLElement {
+  const obstacle = createObstacle(state);
+  return element(
     "section",
     { class: "stack", "data-onboarding-id": "recovery-safe-process" },
     createStepHeading(
@@ -27,41 +24,18 @@ export function createSourceStep(state: RecoveryState) {
       "wizard-status",
       "К состоянию данных",
     ),
-    catalog,
+    element(
+      "section",
+      { class: "stack", "data-onboarding-id": "recovery-catalog", "aria-busy": state.loading },
+      ...(obstacle ? [obstacle] : createCatalog(state, filters)),
+    ),
   );
+}
 
-  return {
-    /** All that the step shows. */
-    describe: (): unknown => {
-      const { loading, catalogError, selectedSourceId, visibleLimit } = state;
-      return [
-        loading,
-        catalogError?.message,
-        selectedSourceId,
-        visibleLimit,
-        state.catalog,
-        state.filters,
-        describeLimits(state),
-      ];
-    },
-
-    update(): HTMLElement {
-      catalog.setAttribute("aria-busy", String(state.loading));
-      const obstacle = createObstacle(state);
-      if (obstacle) {
-        placeChildren(catalog, [obstacle]);
-        return step;
-      }
-      const entries = filterAndGroupSources(state.catalog?.sources ?? [], state.filters);
-      filters.update(state.filters);
-      placeChildren(catalog, [
-        (state.catalog?.sources.length ?? 0) > 0 && filters.element,
-        createList(state, entries),
-        createPaging(entries.length, state.visibleLimit),
-      ]);
-      return step;
-    },
-  };
+function createCatalog(state: RecoveryState, filters: HTMLElement): Child[] {
+  const sources = state.catalog?.sources ?? [];
+  const entries = filterAndGroupSources(sources, state.filters);
+  return [sources.length > 0 && filters, createList(state, entries), createPaging(entries.length, state.visibleLimit)];
 }
 
 /** What stands in place of the list while it can't be shown. */
@@ -94,19 +68,14 @@ function createObstacle(state: RecoveryState): HTMLElement | null {
     message: "Текущие данные не изменялись. Можно безопасно повторить только загрузку списка.",
     content: [
       createActions(null, createActionButton("retry-catalog", "Загрузить список ещё раз", { primary: true })),
-      createTechnicalDetails([], element("p", { class: "technical" }, message)),
+      createTechnicalMessage(message),
     ],
   });
 }
 
-const describeLimits = (state: RecoveryState) => [
-  hasCapability(state, "recoveryCatalog"),
-  hasCapability(state, "recoveryPreview") && !state.applying && !state.previewLoading && !isRestoreRunning(state),
-];
-
 function createList(state: RecoveryState, entries: SourceEntry[]): HTMLElement {
   const counts = state.catalog?.counts;
-  const [, canSelect = false] = describeLimits(state);
+  const canSelect = hasCapability(state, "recoveryPreview") && !state.previewLoading && !isRestoreRunning(state);
   const rows = entries
     .slice(0, state.visibleLimit)
     .map((entry) => createSourceRow(entry, { isSelected: entry.source.id === state.selectedSourceId, canSelect }));

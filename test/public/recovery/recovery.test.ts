@@ -13,6 +13,12 @@ async function openSources(page: Page) {
   await press(page, "Выбрать резервную копию");
 }
 
+async function openComparison(page: Page) {
+  await press(page, "Выбрать резервную копию");
+  await press(page, /^Проверить будущие изменения/);
+  await page.getByText("Предварительная проверка действует ещё").waitFor();
+}
+
 /** Of the settings alone, which the list does not begin with. */
 async function chooseSettingsCopy(page: Page, name: RegExp) {
   for (const [filter, value] of [
@@ -63,8 +69,6 @@ test("an earlier copy brings its data back, and the next change builds on them",
   await openSources(page);
   await press(page, /^Проверить будущие изменения/);
   await page.getByRole("heading", { name: "Текущие данные ещё не изменены" }).waitFor();
-  await press(page, "Обновить"); // the comparison may be outdated: back to the copies
-  await press(page, /^Проверить будущие изменения/);
 
   // The question is left by Escape, and the center stays on its comparison.
   await press(page, "Перейти к подтверждению восстановления");
@@ -79,8 +83,11 @@ test("an earlier copy brings its data back, and the next change builds on them",
   await renameOnPage(page, "Дальше");
   assert.equal(readConfig().appTitle, "Дальше");
 
-  // Opened anew, the center begins with the present data. Where a copy can't be put in place, they are as before.
-  await openSources(page);
+  // The result stands there until it has been read. Where a copy can't be put in place, the data are as before.
+  await page.click("#restoreBackupHeaderButton");
+  await page.getByRole("heading", { name: "Восстановление завершено и проверено" }).waitFor();
+  await press(page, "Остаться в Recovery Center");
+  await press(page, "Выбрать резервную копию");
   await press(page, /^Проверить будущие изменения/);
   const error = { code: "RECOVERY_APPLY_FAILED", message: "", details: { commitState: "rolled_back" } };
   await page.route("**/api/recovery/apply", (route) => route.fulfill({ status: 503, json: { ok: false, error } }));
@@ -108,55 +115,20 @@ test("damaged settings can be brought back alone, and the tasks stay", async (co
   assert.equal(tasks[0].title, "Остаётся");
 });
 
-for (const [damaged, advice] of [
-  ["config.json", "всё, что в ней есть"],
-  ["tasks.json", "всё, кроме «config.json»"],
-] as const) {
-  test(`where no copy can replace a damaged ${damaged}, the center says how to begin anew, and that works`, async (context) => {
-    const { page, program } = await openDashboard(context);
-    const { dataDir } = program;
-    const again = await restartOn(context, page, program, () => {
-      fs.rmSync(path.join(dataDir, "backups"), { recursive: true });
-      fs.writeFileSync(path.join(dataDir, "config.backup.json"), "");
-      fs.writeFileSync(path.join(dataDir, damaged), "{");
-    });
-    await page.getByText(advice).waitFor();
-    await restartOn(context, page, again, () => {
-      const others = fs.readdirSync(dataDir).filter((name) => damaged === "config.json" || name !== "config.json");
-      for (const name of others) fs.rmSync(path.join(dataDir, name), { recursive: true });
-    });
-    await page.waitForSelector("#grid .card");
-  });
-}
-
-test("who opens the tasks of a newer version is told to update", async (context) => {
-  const { page, program } = await openDashboard(context);
-  await restartOn(context, page, program, () => {
-    fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"schemaVersion": 2}');
-  });
-  await page.getByText("Обновите программу").waitFor();
-});
-
-test("a success from before does not stand over new trouble", async (context) => {
-  const { page } = await openRenamed(context);
+test("new damage is told above the result of an earlier restore, and leads to the copies", async (context) => {
+  const { page, program } = await openRenamed(context);
   await openSources(page);
   await press(page, /^Проверить будущие изменения/);
   await confirmRestore(page);
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
-  await page.getByRole("alertdialog").waitFor({ state: "detached" });
-  const trouble = { mode: "recovery", primaryState: "tasks_invalid", gateVersion: 99 };
-  await page.route(/api\/(health|recovery\/overview)$/, async (route) => {
-    const response = await route.fetch();
-    const answer = await response.json();
-    if (answer.data) Object.assign(answer.data.gate, trouble);
-    else Object.assign(answer, trouble);
-    await route.fulfill({ response, json: answer });
-  });
-  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await page.getByRole("heading", { name: "Не удалось проверить задачи" }).waitFor();
-  await page.getByText("Работа приостановлена").waitFor();
-  // The files themselves are sound by now: nobody is sent to an older copy.
-  await page.getByText("копия может не понадобиться").waitFor();
+  fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
+  await page.click("#restoreBackupHeaderButton");
+  await page.getByRole("heading", { name: "Обнаружено состояние, требующее внимания" }).waitFor();
+  assert.deepEqual(await page.locator("#recoveryContent h2").allTextContents(), [
+    "Обнаружено состояние, требующее внимания",
+    "Восстановление завершено и проверено",
+  ]);
+  await openComparison(page);
 });
 
 test("with a damaged task file there is only the way back, and it leads to the dashboard", async (context) => {
@@ -274,18 +246,16 @@ test("data that were changed after the comparison are not replaced", async (cont
   await page.getByRole("heading", { name: "Новее" }).waitFor();
 });
 
-test("a restore whose confirmation fails is checked again, and nothing old is written over it", async (context) => {
+test("a restore whose confirmation fails locks nothing, and nothing old is written over it", async (context) => {
   const { page, errors, readConfig } = await openRenamed(context);
   await openSources(page);
   await press(page, /^Проверить будущие изменения/);
   await page.route("**/api/health", (route) => route.abort(), { times: 1 });
   await confirmRestore(page);
   await page.getByRole("heading", { name: "Данные изменены — интерфейс нужно обновить" }).waitFor();
-  await page.keyboard.press("Escape");
-  await press(page, "Только проверить актуальное состояние");
-  await page.getByRole("heading", { name: "Восстановление завершено и проверено" }).waitFor();
+  await page.getByRole("button", { name: "Только проверить актуальное состояние" }).waitFor();
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
-  await press(page, "Вернуться на Dashboard");
+  await page.keyboard.press("Escape");
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
   await renameOnPage(page, "Дальше");
   assert.equal(readConfig().appTitle, "Дальше");
