@@ -70,7 +70,7 @@ const HEALTHY = {
   icon: "✓",
   title: "Данные Quillet в порядке",
   message: "Обязательные проверки завершены. Обычная работа доступна.",
-  dataState: "Recovery Center ничего не изменил.",
+  dataState: "Эта проверка ничего не изменила.",
 } as const;
 
 const RECOVERY_ONLY = [
