@@ -2,7 +2,7 @@ import type { CardsApplyResult } from "../../../model/ai-bridge/cards-import.ts"
 import type { ApplyRequest } from "../../../model/ai-bridge/imports.ts";
 import { CodedError, errorCode } from "../../../model/coded-error.ts";
 import { ownMember } from "../../../model/json.ts";
-import { mutateConfigAndTasks, type TasksStore } from "../../tasks/store.ts";
+import { mutateConfigAndTasks, readTasksContext, type TasksStore } from "../../tasks/store.ts";
 import { type ApplyOptions, type ApplySteps, createImportApply, type FailedApply, hasBegunWriting } from "../apply.ts";
 import { ImportApplyError } from "../apply-request.ts";
 import { checksumDashboard } from "../binding.ts";
@@ -14,14 +14,14 @@ import { bindToData, type CardsImportPayload, type CardsPreviews, defaultCardsPr
 
 export interface CardsImportApplyOptions extends ApplyOptions {
   previewRegistry?: CardsPreviews;
-  taskStore?: Pick<TasksStore, "mutateConfigAndTasks">;
+  taskStore?: Pick<TasksStore, "mutateConfigAndTasks" | "readTasksContext">;
   now?: () => Date;
 }
 
 /** Writes a placement that the user has confirmed to the dashboard, and its consequences to the tasks: both or neither. */
 export function createAiBridgeCardsImportApplyService({
   previewRegistry: previews = defaultCardsPreviews,
-  taskStore = { mutateConfigAndTasks },
+  taskStore = { mutateConfigAndTasks, readTasksContext },
   now = () => new Date(),
   ...options
 }: CardsImportApplyOptions = {}) {
@@ -32,11 +32,16 @@ export function createAiBridgeCardsImportApplyService({
   ): Promise<CardsApplyResult> {
     assertPlaced(payload);
     const { binding, effectivePlan, previewChecksum } = payload;
+    // The store compares whole files, but which workspace is open doesn't count here.
+    const { config: dashboard, configChecksum } = taskStore.readTasksContext();
+    if (checksumDashboard(dashboard) !== binding.configChecksum) {
+      throw new ImportApplyError("AI_CARDS_APPLY_CONFIG_CHANGED", "Config изменился после Cards Preview.");
+    }
     let summary = {} as CardsApplyResult["summary"];
     const result = await taskStore.mutateConfigAndTasks({
       expectedRevision: binding.taskRevision,
       allowAnyTaskRevision: !binding.tasksBindingRequired,
-      expectedConfigChecksum: binding.configChecksum,
+      expectedConfigChecksum: configChecksum,
       transactionType: "ai_cards_import_apply",
       reason: "pre_ai_cards_import_apply",
       protectedSnapshot: true,
@@ -48,10 +53,10 @@ export function createAiBridgeCardsImportApplyService({
       },
       assertAllowedInsideQueue: assertAllowed,
       onPhase,
-      preflight({ configChecksum, currentState: state }) {
+      preflight({ currentConfig: config, currentState: state }) {
         assertAllowed("preflight");
         if (!binding.tasksBindingRequired) return;
-        if (bindToData({ configChecksum, state }).sourceChecksum === binding.sourceChecksum) return;
+        if (bindToData({ config, state }).sourceChecksum === binding.sourceChecksum) return;
         const message = "Tasks state изменился после lifecycle Preview.";
         throw new ImportApplyError("AI_CARDS_APPLY_TASKS_CHANGED", message);
       },
@@ -171,6 +176,7 @@ const STORE_CONFLICTS: Record<string, [code: string, message: string]> = {
 
 /** The preview doesn't fit the data, or never could be applied: only another one helps. */
 const OUTDATING_CODES = [
+  "AI_CARDS_APPLY_CONFIG_CHANGED",
   "AI_CARDS_APPLY_TASKS_CHANGED",
   "AI_CARDS_APPLY_REGISTRY_TAMPERING",
   "AI_CARDS_APPLY_SLOT_INVALID",

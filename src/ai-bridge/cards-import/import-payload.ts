@@ -10,6 +10,7 @@ import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CARDS_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
 import { stableClone, writeSorted } from "../../../model/json.ts";
 import type { TasksContext } from "../../tasks/store.ts";
+import { checksumDashboard } from "../binding.ts";
 import { createImportPreviews, type PreviewPayload } from "../import-previews.ts";
 import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry, TokenRegistry } from "../token-registry.ts";
@@ -45,7 +46,8 @@ export const defaultCardsPreviews: CardsPreviews = createImportPreviews<CardsImp
 export type DataChecksums = Omit<CardsImportBinding, "tasksBindingRequired">;
 
 /** What a preview is tied to. The tasks are written only once, task by task: there may be thousands. */
-export function bindToData({ configChecksum, state }: Pick<TasksContext, "configChecksum" | "state">): DataChecksums {
+export function bindToData({ config, state }: Pick<TasksContext, "config" | "state">): DataChecksums {
+  const configChecksum = checksumDashboard(config);
   const tasks = createHash("sha256");
   // The same as the checksum of both as one value.
   const source = createHash("sha256").update(`{"configChecksum":${JSON.stringify(configChecksum)},"state":`);

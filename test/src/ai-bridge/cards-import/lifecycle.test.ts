@@ -117,7 +117,11 @@ test("a preview holds only for the data that it was made from", async () => {
   await assert.rejects(cards.apply(leaving), { code: "AI_CARDS_APPLY_PREVIEW_INVALIDATED" });
 
   const outdated = cards.place(cards.preview([proposal({ title: "Другое" })]), [putInto(3)]);
-  await cards.apply(harmless);
+  // To look at another workspace, before a place is chosen and after it, changes nothing.
+  await cards.changeConfig((config) => Object.assign(config, { activeWorkspaceId: "home" }));
+  const placed = cards.place(harmless, []);
+  await cards.changeConfig((config) => Object.assign(config, { activeWorkspaceId: "work" }));
+  await cards.apply(placed);
   await assert.rejects(cards.apply(harmless), { code: "AI_CARDS_APPLY_PREVIEW_CONSUMED" });
   await assert.rejects(cards.apply(outdated), { code: "AI_CARDS_APPLY_CONFIG_CHANGED" });
 });
