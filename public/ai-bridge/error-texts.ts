@@ -60,9 +60,12 @@ function isRecoveryRequired(error: FlowError | null | undefined): boolean {
   return error?.recoveryRequired === true || error?.code === "TASKS_STORAGE_BLOCKED";
 }
 
-/** Whoever has to put an answer, a setting, a file or a disk right has to know what is wrong. The rest is for support. */
+/**
+ * Whoever has to put an answer, a setting, a file or a disk right, or to start Quillet again, has to know what is wrong.
+ * The rest is for support.
+ */
 function isRepairable(error: FlowError | null | undefined): boolean {
-  return error?.isDiskRefusal === true || !error?.code || [400, 413, 422].includes(error.status ?? 0);
+  return error?.isDiskRefusal === true || !error?.code || [0, 400, 413, 422].includes(error.status ?? 0);
 }
 
 type Explanation = Pick<ErrorPresentation, "kind" | "title" | "message" | "nextStep">;

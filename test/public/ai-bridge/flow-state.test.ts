@@ -78,7 +78,7 @@ test("the reason of a failure stands in view only for whoever can mend it", () =
     [{ code: "AI_TASK_IMPORT_TEXT_TOO_LARGE", status: 413 }, true],
     [{}, true], // a file that was chosen
     [{ code: "AI_CARDS_IMPORT_SOURCE_INVALID", status: 503 }, false],
-    [{ code: "AI_BRIDGE_API_NETWORK_ERROR", status: 0 }, false],
+    [{ code: "AI_BRIDGE_API_NETWORK_ERROR", status: 0 }, true], // nothing answers any more
   ];
   for (const [error, isShown] of cases) {
     const presentation = getErrorPresentation({ ...error, message }, { status: "error" });
