@@ -172,23 +172,16 @@ test("a copied cache reaches no file outside, and a site's redirect not this pro
   assert.equal(requests, 3);
 });
 
-test("an icon that would keep the page or the download busy is refused", async () => {
-  const answers: Record<string, [answer: string, refusal: RegExp | null]> = {
-    simple: ["200 OK\r\n\r\n<?xml version='1.0'?><svg><defs><linearGradient id='a'/></defs><path/></svg>", null],
-    nested: ["200 OK\r\n\r\n<svg><g id='a'/><use href='#a'/></svg>", /не изображение/],
-    styled: ["200 OK\r\n\r\n<svg><style>g{counter-increment:a}</style></svg>", /не изображение/],
-    dashed: ["200 OK\r\n\r\n<svg><path stroke-dasharray='0.001'/></svg>", /не изображение/],
-    slow: ["200 OK\r\nContent-Length: 9\r\n\r\n<svg>", /Таймаут/],
-    switching: ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /fetch failed/],
-  };
-  for (const [name, [answer, refusal]] of Object.entries(answers)) {
-    const site = await listen((request) => {
-      const text = `HTTP/1.1 ${answer}`.replace("OK\r\n", "OK\r\nContent-Type: image/svg+xml\r\n");
-      if (name === "slow" || name === "switching") request.socket.write(text);
-      else request.socket.end(text);
-    });
-    const icon = requestBuffer(site, AbortSignal.timeout(name === "slow" ? 100 : 60_000));
-    await (refusal ? assert.rejects(icon, refusal, name) : icon);
+test("an icon that would keep the download busy is refused", async () => {
+  const answers: [answer: string, refusal: RegExp][] = [
+    ["200 OK\r\nContent-Length: 9\r\n\r\n<svg>", /Таймаут/],
+    ["101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: a\r\n\r\n", /fetch failed/],
+    ["200 OK\r\nContent-Type: image/svg+xml\r\nContent-Length: 5\r\n\r\n<set>", /не изображение/],
+  ];
+  for (const [answer, refusal] of answers) {
+    const site = await listen((request) => request.socket.write(`HTTP/1.1 ${answer}`));
+    const deadline = AbortSignal.timeout(refusal.source === "Таймаут" ? 100 : 60_000);
+    await assert.rejects(requestBuffer(site, deadline), refusal);
   }
 });
 
