@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
 import { Router } from "express";
@@ -80,9 +80,13 @@ export async function getCachedAppIcon(
   }
   const file = `${fileNamePart(path.parse(sourcePath).name, 48) || "app"}-${key.slice(0, 12)}.png`;
   const filePath = cache.fileFor(file);
+  // Under a name of its own: the script writes into whatever stands there, be it a link to another file.
+  const extracted = cache.fileFor(`${randomUUID()}.png`);
   try {
-    await extract(sourcePath, filePath);
+    await extract(sourcePath, extracted);
+    fs.renameSync(extracted, filePath);
   } catch {
+    fs.rmSync(extracted, { force: true });
     return null;
   }
   cache.replace(key, { file, sourcePath, mtimeMs, updatedAt: new Date().toISOString() });

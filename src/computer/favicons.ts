@@ -30,15 +30,11 @@ const downloads = new Map<string, Promise<CachedFavicon | null>>();
 
 export const faviconRouter = Router();
 
-// A site can redirect the download of its icon to this very address, which would then ask the site again, and so on.
-faviconRouter.use((request, response, next) => {
-  if (request.get("user-agent") === USER_AGENT) response.status(403).json({ error: "Favicon не найден" });
-  else next();
-});
-
 faviconRouter.get("/", async (request, response) => {
   try {
-    const icon = await getCachedFavicon(request.query.url);
+    // A site can redirect the download of its icon to this very address, which would then ask a site again, and so on.
+    const isDownload = request.get("user-agent") === USER_AGENT;
+    const icon = isDownload ? null : await getCachedFavicon(request.query.url);
     if (icon) sendIcon(response, icon.filePath, icon.contentType);
     else response.status(404).json({ error: "Favicon не найден" });
   } catch (error) {

@@ -5,8 +5,8 @@ import { isPlainObject } from "../../model/json.ts";
 import { writeTextAtomic } from "../storage/atomic-json.ts";
 
 /**
- * A folder of cached images with an "index.json". Its files are replaced, never written into: in a folder that came from
- * elsewhere, one may be a link to any file of this computer.
+ * A folder of cached images with an "index.json". Its files are replaced, never written into: where the data came from
+ * elsewhere, one may be a link to any file of this computer, and so may the folder.
  */
 export interface IconCache<Entry extends { file: string }> {
   fileFor(name: string): string;
@@ -34,6 +34,7 @@ export function createIconCache<Entry extends { file: string }>(folder: string):
   };
 
   function readIndex(): Map<string, Entry> {
+    if (fs.lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) fs.unlinkSync(folder);
     if (!fs.existsSync(indexFile)) writeIndex(new Map());
     try {
       const stored: unknown = JSON.parse(fs.readFileSync(indexFile, "utf8"));

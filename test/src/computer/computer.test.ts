@@ -151,7 +151,7 @@ test("a copied cache reaches no file outside, and a site's redirect not this pro
   let requests = 0;
   const site = await listen((_request, response) => {
     requests += 1;
-    if (requests <= 2) response.setHeader("Content-Type", "image/png").end("png");
+    if (requests <= 3) response.setHeader("Content-Type", "image/png").end("png");
     else response.writeHead(302, { Location: `${address}/favicon?url=${site}` }).end();
   });
   const config = path.join(folder, "config.json");
@@ -168,8 +168,16 @@ test("a copied cache reaches no file outside, and a site's redirect not this pro
   }
   assert.equal(await ask(), "png");
   assert.equal(fs.readFileSync(config, "utf8"), stored);
-  await assert.rejects(requestBuffer(site), /403/);
-  assert.equal(requests, 3);
+
+  const project = path.join(folder, "project");
+  fs.renameSync(cache, project);
+  fs.writeFileSync(path.join(project, "index.json"), "my own");
+  fs.symlinkSync(project, cache, "junction");
+  assert.equal(await ask(), "png");
+  assert.equal(fs.readFileSync(path.join(project, "index.json"), "utf8"), "my own");
+
+  await assert.rejects(requestBuffer(site), /404/);
+  assert.equal(requests, 4);
 });
 
 test("an icon that would keep the download busy is refused", async () => {
@@ -211,10 +219,16 @@ test("a program's icon is taken out once, and again when the program changes", a
       extracted += 1;
       fs.writeFileSync(target, "png");
     });
-  assert.equal((await getIcon())?.cached, false);
+  const icon = await getIcon();
+  assert.equal(icon?.cached, false);
   assert.equal((await getIcon())?.cached, true);
   fs.utimesSync(program, new Date(0), new Date(0));
+  const own = path.join(folder, "own.png");
+  fs.writeFileSync(own, "my own");
+  fs.rmSync(icon.filePath);
+  fs.linkSync(own, icon.filePath);
   assert.match((await getIcon())?.filePath ?? "", /editor-[0-9a-f]{12}\.png$/);
+  assert.equal(fs.readFileSync(own, "utf8"), "my own");
   assert.equal(extracted, 2);
   assert.equal(await getCachedAppIcon("notepad"), null);
 });
