@@ -84,6 +84,7 @@ const CHANGED_FIELDS: Labels = {
   workspacePosition: "порядок Workspace",
   links: "ссылки",
   note: "заметка",
+  kind: "тип карточки",
   detached: "связь с проектом",
   defaultStatusId: "статус по умолчанию",
   defaultPriority: "приоритет по умолчанию",

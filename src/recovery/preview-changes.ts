@@ -14,7 +14,7 @@ import type {
   TasksDelta,
   WorkspacePreviewItem,
 } from "../../model/recovery.ts";
-import { getStatusMap } from "../../model/tasks/selectors.ts";
+import { collectProjectCatalog, getStatusMap } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { countArchived } from "./summaries.ts";
 
@@ -23,6 +23,7 @@ const MAX_DIFF_IDS = 100;
 /** What each compared member is called on the page. */
 const WORKSPACE_LABELS = { title: "title", icon: "icon", archived: "archived", position: "position", blocks: "cards" };
 const PROJECT_LABELS = {
+  kind: "kind",
   title: "title",
   icon: "icon",
   workspaceId: "workspace",
@@ -80,10 +81,12 @@ interface Entity<Item> {
 
 /** Without a current document everything is new. */
 export function createConfigDelta(current: DashboardConfig | null, target: DashboardConfig): ConfigDelta {
+  // A card that is a project in one of them only has changed, not gone.
+  const projectIds = new Set([...collectProjectCatalog(current).keys(), ...collectProjectCatalog(target).keys()]);
   return {
     workspaces: compare(current, target, collectWorkspaces, WORKSPACE_LABELS),
-    projects: compare(current, target, collectProjects, PROJECT_LABELS),
-    cards: compare(current, target, collectCards, CARD_LABELS),
+    projects: compare(current, target, (config) => collectProjects(config, projectIds), PROJECT_LABELS),
+    cards: compare(current, target, (config) => collectCards(config, projectIds), CARD_LABELS),
     links: compare(current, target, collectLinks, LINK_LABELS),
     archivedWorkspaceCount: { current: current ? countArchived(current) : 0, target: countArchived(target) },
   };
@@ -159,32 +162,34 @@ function collectWorkspaces({ workspaces }: DashboardConfig): Entity<WorkspacePre
   });
 }
 
-function collectProjects(config: DashboardConfig): Entity<ProjectPreviewItem>[] {
+function collectProjects(config: DashboardConfig, projectIds: Set<string>): Entity<ProjectPreviewItem>[] {
   return mapCards(config, (card, workspace, position, workspacePosition) => {
     const { id, kind, title, icon, projectMeta, links } = card;
-    if (kind !== "project" || id === undefined) return [];
+    if (id === undefined || !projectIds.has(id)) return [];
     const status = projectMeta?.status ?? null;
     const place = { workspaceId: workspace.id, workspaceArchived: Boolean(workspace.archived), position };
     const workspaceTitle = workspace.title || workspace.id;
     const item = { id, title: title || id, icon, ...place, workspaceTitle, status, linkCount: links.length };
-    return [{ item, compared: { title, icon, ...place, workspacePosition, status, links } }];
+    return [{ item, compared: { kind, title, icon, ...place, workspacePosition, status, links } }];
   });
 }
 
 /** Those that are no projects. */
-function collectCards(config: DashboardConfig): Entity<CardPreviewItem>[] {
-  return mapCards(config, ({ id, kind, title, icon, note }, workspace, position) => {
-    if (kind === "project" || id === undefined) return [];
+function collectCards(config: DashboardConfig, projectIds: Set<string>): Entity<CardPreviewItem>[] {
+  return mapCards(config, ({ id, title, icon, note }, workspace, position) => {
+    if (id === undefined || projectIds.has(id)) return [];
     const item = { id, title: title || id, icon, workspaceTitle: workspace.title };
     return [{ item, compared: { title, icon, workspaceId: workspace.id, position, note } }];
   });
 }
 
-/** A link has no identifier: it is the same one while it leads from the same card to the same place. */
+/** A link has no identifier: it is the same one while it is the first, or the second, from its card to the same place. */
 function collectLinks(config: DashboardConfig): Entity<LinkPreviewItem>[] {
   return mapCards(config, (card, { title: workspaceTitle }) =>
-    card.links.map(({ label, type, value }) => {
-      const item = { id: JSON.stringify([card.id, type, value]), title: label || value, cardTitle: card.title };
+    card.links.map(({ label, type, value }, index) => {
+      const before = card.links.slice(0, index).filter((link) => link.type === type && link.value === value);
+      const id = JSON.stringify([card.id, type, value, before.length]);
+      const item = { id, title: label || value, cardTitle: card.title };
       return { item: { ...item, workspaceTitle }, compared: { label } };
     }),
   );

@@ -89,10 +89,12 @@ test("a dashboard without tasks keeps the current ones and asks what becomes of 
       [[cardId("a")], ["projects", "updatedAt"]],
     ],
   );
+  const { projects, cards } = decided.changes.config;
   assert.deepEqual(
-    decided.changes.config.projects.removedItems.map(({ title }) => title),
-    ["b"],
+    projects.changedItems.map(({ title, changedFields }) => [title, ...changedFields]),
+    [["b", "kind", "status"]],
   );
+  assert.deepEqual([projects.removedCount, cards.addedCount], [0, 0]);
 
   writeTextAtomic("/data/tasks.json", "{");
   const { apply, legacy, target } = await startRecovery().preview(LATEST);
@@ -108,7 +110,8 @@ test("cards, links and notes are named that a restore would change", async () =>
   const edited = JSON.parse(config);
   const [, card] = edited.workspaces[0].blocks;
   const note = { version: 1, blocks: [{ type: "paragraph", runs: [{ text: "Позвонить" }] }] };
-  Object.assign(card, { note, links: [{ label: "Почта", type: "url", value: "https://example.org" }] });
+  const link = { label: "Почта", type: "url", value: "https://example.org" };
+  Object.assign(card, { note, links: [link, { ...link, label: "Ещё раз" }] });
   writePair({ config: JSON.stringify(edited), tasks });
 
   const { cards, links } = (await startRecovery().preview(sourceId)).changes.config;
@@ -118,7 +121,10 @@ test("cards, links and notes are named that a restore would change", async () =>
   );
   assert.deepEqual(
     links.removedItems.map(({ title, cardTitle }) => [title, cardTitle]),
-    [["Почта", "b"]],
+    [
+      ["Почта", "b"],
+      ["Ещё раз", "b"],
+    ],
   );
 });
 
@@ -141,7 +147,7 @@ test("changes are counted in full and listed up to a hundred", async () => {
   assert.deepEqual([statuses.changedCount, statuses.changedItems[0]?.changedFields], [1, []]);
   assert.deepEqual(settings, { changed: true, changedFields: ["widget"] });
   const { workspaces, projects } = changes.config;
-  assert.deepEqual([projects.addedIds, projects.removedIds], [[cardId("b")], [cardId("a")]]);
+  assert.deepEqual(projects.changedIds, [cardId("a"), cardId("b")]);
   assert.deepEqual(workspaces.changedItems[0]?.changedFields, ["cards"]);
 });
 
