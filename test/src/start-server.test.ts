@@ -44,6 +44,12 @@ test("a fresh folder starts in normal mode", async (context) => {
   assert.deepEqual([taskStorage.status, taskStorage.created, taskStorage.revision], ["ready", true, 1]);
 });
 
+test("the cookies of other local programs, as many as a browser keeps, don't lock the page out", async (context) => {
+  const { port } = await start(context);
+  const Cookie = `a=${"x".repeat(180 * 4096)}`;
+  assert.equal((await send(port, { path: "/api/health", headers: { Cookie } })).status, 200);
+});
+
 test("a start that breaks off still serves the page, in recovery mode", async (context) => {
   for (const [error, sourceCode] of [
     [Object.assign(new Error("no access"), { code: "EACCES" }), "EACCES"],
