@@ -8,7 +8,6 @@ import { DATA_FOLDER } from "../storage/paths.ts";
 import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts";
 import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
-import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
 import { type QueueExpectation, type QueueVerdict, verifyQueueStatus } from "./queue-check.ts";
 import {
@@ -44,8 +43,6 @@ export interface ValidationOptions {
   expectedConfigChecksum?: string;
   expectedTasksChecksum?: string;
   expectedRevision?: number;
-  /** What the caller has checked already: files that still hold it aren't checked again. */
-  checkedPair?: StoredPair | null;
   /** Without it the task store reads its files anew. */
   taskStorage?: TaskStorageStatus;
   queueProfile?: QueueExpectation["profile"];
@@ -132,22 +129,21 @@ export function createAuthoritativeStateService({
       }
     }
 
-    const { checkedPair } = options;
     try {
       if (options.verifyFilesystem !== false) areas.filesystem = check("filesystem", verifyFilesystem);
       if (options.recoverTransactions) areas.transactions = check("transactions", recoverTransactions);
 
-      const config = check("config", () => readValidatedConfig(dataFolder, checkedPair));
+      const config = check("config", () => readValidatedConfig(dataFolder));
       const configCreated = options.configBootstrapCreated === true;
       areas.config = { status: "ready", checksum: config.checksum, bootstrapCreated: configCreated };
 
-      const tasks = check("tasks", () => readStructurallyValidatedTasks(dataFolder, checkedPair));
+      const tasks = check("tasks", () => readStructurallyValidatedTasks(dataFolder));
       const { checksum, state } = tasks;
       const { revision, nextTaskNumber } = state;
       const tasksCreated = options.tasksBootstrapCreated === true;
       areas.tasks = { status: "ready", checksum, revision, nextTaskNumber, bootstrapCreated: tasksCreated };
 
-      pair = check("semanticPair", () => joinPair(config, tasks, checkedPair));
+      pair = check("semanticPair", () => joinPair(config, tasks));
       areas.semanticPair = { status: "ready" };
       assertExpected(pair, options);
 

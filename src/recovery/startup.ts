@@ -17,7 +17,7 @@ export interface StartupOptions {
   dataFolder?: string;
   legacyConfigPath?: string;
   recoveryGate?: Pick<RecoveryGate, "beginStartup" | "enterNormal" | "enterRecovery">;
-  tasksStore?: Pick<TasksStore, "getCheckedPair" | "getTasksStorageStatus" | "initializeTasksStorage">;
+  tasksStore?: Pick<TasksStore, "getTasksStorageStatus" | "initializeTasksStorage">;
 }
 
 export interface StartupResult {
@@ -86,7 +86,6 @@ export function createStartupService(options: StartupOptions = {}) {
       authoritativeState: areas,
       verifyFilesystem: false,
       taskStorage: storageStatus,
-      checkedPair: tasksStore.getCheckedPair(),
       configBootstrapCreated: migrationResult.status === "initialized",
       tasksBootstrapCreated: storageStatus.created,
     });

@@ -9,8 +9,7 @@ import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config
 import { ensureFolder, parseJsonText, removeFileWithRetries } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
-import { readAgain } from "../storage/stored-text.ts";
-import type { StoredPair } from "../tasks/stored-pair.ts";
+import { readStoredText } from "../storage/stored-text.ts";
 import { AuthoritativeStateError } from "./failed-check.ts";
 
 export interface CheckedConfig {
@@ -58,11 +57,10 @@ export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "rea
   return { status: "ready" };
 }
 
-export function readValidatedConfig(dataFolder = DATA_FOLDER, checked?: StoredPair | null): CheckedConfig {
-  const stored = readAgain(getPaths(dataFolder).configPath, checked?.configText);
+export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
+  const stored = readStoredText(getPaths(dataFolder).configPath);
   if (!stored) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
   const { text, checksum } = stored;
-  if (checked?.configText === stored) return { config: checked.config, text, checksum };
   if (text.trim() === "") {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw new AuthoritativeStateError("CONFIG_EMPTY", message, null, "config");
@@ -71,22 +69,20 @@ export function readValidatedConfig(dataFolder = DATA_FOLDER, checked?: StoredPa
 }
 
 /** By its own rules alone, not yet against the configuration. */
-export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER, checked?: StoredPair | null): CheckedTasks {
-  const stored = readAgain(getPaths(dataFolder).tasksPath, checked?.tasksText);
+export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): CheckedTasks {
+  const stored = readStoredText(getPaths(dataFolder).tasksPath);
   if (!stored) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
   const { text, checksum } = stored;
-  if (checked?.tasksText === stored) return { state: checked.state, text, checksum };
   return { state: normalizeAndValidateTasksState(parseJsonText(text, "tasks.json")), text, checksum };
 }
 
 /** Raises the first reason why the two don't belong together. */
-export function joinPair(config: CheckedConfig, tasks: CheckedTasks, checked?: StoredPair | null): AuthoritativePair {
-  const isChecked = checked?.config === config.config && checked.state === tasks.state;
+export function joinPair(config: CheckedConfig, tasks: CheckedTasks): AuthoritativePair {
   return {
     config: config.config,
     configText: config.text,
     configChecksum: config.checksum,
-    state: isChecked ? tasks.state : validateTasksState(tasks.state, { config: config.config }),
+    state: validateTasksState(tasks.state, { config: config.config }),
     tasksText: tasks.text,
     tasksChecksum: tasks.checksum,
   };

@@ -118,7 +118,6 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
   return {
     cleanupStaleTaskTempFiles,
     findTaskToChange,
-    getCheckedPair: files.getKnown,
     getTasksStorageStatus: status.get,
     initializeTasksStorage,
     mutateConfigAndTasks,

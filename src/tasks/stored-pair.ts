@@ -51,9 +51,6 @@ export function createStoredPairReader(dataFolder: string) {
       return known;
     },
 
-    /** The valid pair known last: the files may hold another one by now. */
-    getKnown: () => known,
-
     /** Takes note of a valid pair that is about to be written. */
     remember(pair: StoredPair): void {
       known = pair;
