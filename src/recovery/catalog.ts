@@ -4,7 +4,6 @@ import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { RecoverySourceCounts, RecoverySourceDescriptor, RecoverySourceType } from "../../model/recovery.ts";
 import { HISTORY_COPY_NAME } from "../dashboard/history.ts";
-import type { RetryOptions } from "../storage/atomic-json.ts";
 import { disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readFolderStamp } from "../storage/snapshot-folders.ts";
@@ -29,11 +28,10 @@ export async function scanRecoverySources(dataFolder: string): Promise<RecoveryS
 /** The copy of that identifier, read anew whatever is known of it; null when there is none. */
 export async function openRecoverySource(dataFolder: string, sourceId: string): Promise<EarlierCopy | null> {
   const listed = (await listCopies(dataFolder)).find(({ descriptor }) => descriptor.id === sourceId);
-  const copy = listed && inspect(listed.location);
-  if (!copy) return null;
-  const { duplicateGroup } = listed.descriptor;
-  const descriptor = duplicateGroup && copy.documents ? { ...copy.descriptor, duplicateGroup } : copy.descriptor;
-  return { ...copy, descriptor };
+  if (!listed) return null;
+  const copy = inspect(listed.location);
+  // Only the list knows which copies hold the same dashboard.
+  return copy?.documents ? { ...copy, descriptor: listed.descriptor } : copy;
 }
 
 export function countSources(sources: RecoverySourceDescriptor[]): RecoverySourceCounts {
@@ -54,15 +52,12 @@ export function countSources(sources: RecoverySourceDescriptor[]): RecoverySourc
 
 async function listCopies(dataFolder: string): Promise<ListedCopy[]> {
   const copies: ListedCopy[] = [];
-  let retry: RetryOptions | undefined;
   for (const location of findCopies(dataFolder)) {
     const known = verdicts.get(location);
     if (known && known.stamp === readStamp(location)) {
       copies.push({ location, descriptor: known.descriptor });
     } else {
-      const copy = inspect(location, retry);
-      // Where one copy stays locked, others are too. To wait for each would take half a minute.
-      if (copy && !copy.isFinal) retry = { attempts: 1 };
+      const copy = inspect(location);
       if (copy) copies.push({ location, descriptor: copy.descriptor });
       await setImmediate();
     }
@@ -81,13 +76,11 @@ function findCopies(dataFolder: string): string[] {
 }
 
 /** Null when the copy is gone: since it was listed, a change may have pruned it. */
-function inspect(location: string, retry?: RetryOptions): EarlierCopy | null {
+function inspect(location: string): EarlierCopy | null {
   const stat = disk.stat(location);
   if (!stat) return null;
   const stamp = readStamp(location);
-  const copy = stat.isFolder
-    ? inspectSnapshotFolder(location, retry)
-    : inspectDashboardFile(location, stat.modifiedMs, retry);
+  const copy = stat.isFolder ? inspectSnapshotFolder(location) : inspectDashboardFile(location, stat.modifiedMs);
   if (copy.isFinal) verdicts.set(location, { stamp, descriptor: copy.descriptor });
   else verdicts.delete(location);
   return copy;

@@ -10,12 +10,12 @@ import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { inspectCardIds, validateWorkspaceIds } from "../dashboard/card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { HISTORY_COPY_NAME } from "../dashboard/history.ts";
-import { checksumText, type RetryOptions } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/atomic-json.ts";
 import { MANIFEST_FILE_NAME } from "../storage/snapshot-folders.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";
 import { parseRecoveryManifestText } from "./snapshot-manifest.ts";
-import { readStoredJson, type StoredJson } from "./stored-json.ts";
+import { ONE_ATTEMPT, readStoredJson, type StoredJson } from "./stored-json.ts";
 import { summarizeConfig, summarizeTasks } from "./summaries.ts";
 
 export interface EarlierCopy {
@@ -43,7 +43,7 @@ type Identity = Pick<
 const STORED_TIMESTAMP = /^(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-(\d{3}Z)$/;
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:T.*)?$/;
 
-export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): EarlierCopy {
+export function inspectSnapshotFolder(folder: string): EarlierCopy {
   const folderName = path.basename(folder);
   let identity: Identity = {
     id: `snapshot-folder:${checksumText(folderName).slice(0, 20)}`,
@@ -54,7 +54,7 @@ export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): Ear
     composition: { config: false, tasks: false },
   };
   try {
-    const { id, backupVersion, createdAt, reason, protected: isProtected, files } = readManifest(folder, retry);
+    const { id, backupVersion, createdAt, reason, protected: isProtected, files } = readManifest(folder);
     const holdsTasks = files["tasks.json"].included;
     identity = {
       id: `snapshot:${id}`,
@@ -71,10 +71,10 @@ export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): Ear
       warnings.push({ code: "RECOVERY_SNAPSHOT_FOLDER_ID_MISMATCH", message });
     }
 
-    const storedConfig = readStoredJson(path.join(folder, "config.json"), files["config.json"].checksum, retry);
+    const storedConfig = readStoredJson(path.join(folder, "config.json"), files["config.json"].checksum);
     if (!holdsTasks) return acceptDashboardOnly(identity, storedConfig, warnings);
     const config = normalizeAndValidateCompleteConfig(storedConfig.value);
-    const storedTasks = readStoredJson(path.join(folder, "tasks.json"), files["tasks.json"].checksum, retry);
+    const storedTasks = readStoredJson(path.join(folder, "tasks.json"), files["tasks.json"].checksum);
     const state = normalizeAndValidateTasksState(storedTasks.value, { config });
     const checksums = { config: storedConfig.stored.checksum, tasks: storedTasks.stored.checksum };
     return accept(identity, { config, rawConfig: storedConfig.value, state, checksums }, warnings);
@@ -84,7 +84,7 @@ export function inspectSnapshotFolder(folder: string, retry?: RetryOptions): Ear
 }
 
 /** "config.backup.json" or one of the history copies in "backups". */
-export function inspectDashboardFile(file: string, modifiedMs: number, retry?: RetryOptions): EarlierCopy {
+export function inspectDashboardFile(file: string, modifiedMs: number): EarlierCopy {
   const fileName = path.basename(file);
   const isHistoryCopy = HISTORY_COPY_NAME.test(fileName);
   const identity: Identity = {
@@ -96,14 +96,14 @@ export function inspectDashboardFile(file: string, modifiedMs: number, retry?: R
     composition: { config: true, tasks: false },
   };
   try {
-    return acceptDashboardOnly(identity, readStoredJson(file, undefined, retry), []);
+    return acceptDashboardOnly(identity, readStoredJson(file), []);
   } catch (error) {
     return reject(identity, error);
   }
 }
 
-function readManifest(folder: string, retry?: RetryOptions) {
-  const manifest = readStoredText(path.join(folder, MANIFEST_FILE_NAME), retry);
+function readManifest(folder: string) {
+  const manifest = readStoredText(path.join(folder, MANIFEST_FILE_NAME), ONE_ATTEMPT);
   if (manifest) return parseRecoveryManifestText(manifest.text);
   const details = { directoryName: path.basename(folder) };
   const message = "Snapshot folder не содержит manifest.json.";

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { parseJsonText, type RetryOptions } from "../storage/atomic-json.ts";
+import { parseJsonText } from "../storage/atomic-json.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { RecoveryError } from "./recovery-error.ts";
 
@@ -8,9 +8,12 @@ export interface StoredJson {
   value: unknown;
 }
 
+/** Where another program holds one copy, it often holds them all: to wait for each would take half a minute. */
+export const ONE_ATTEMPT = { attempts: 1 };
+
 /** A file that must be there, hold what its manifest says, where there is one, and be JSON. */
-export function readStoredJson(file: string, expectedChecksum?: string, retry?: RetryOptions): StoredJson {
-  return parseStoredJson(readStoredText(file, retry), path.basename(file), expectedChecksum);
+export function readStoredJson(file: string, expectedChecksum?: string): StoredJson {
+  return parseStoredJson(readStoredText(file, ONE_ATTEMPT), path.basename(file), expectedChecksum);
 }
 
 /** The same for a file that is read already; null stands for a missing one. */

@@ -3,12 +3,7 @@ import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
 import type { RecoverySourceDescriptor } from "../../../model/recovery.ts";
 import { parseRecoveryManifestText } from "../../../src/recovery/snapshot-manifest.ts";
-import {
-  checksumText,
-  DEFAULT_RETRY_ATTEMPTS,
-  readTextIfExists,
-  writeTextAtomic,
-} from "../../../src/storage/atomic-json.ts";
+import { checksumText, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { DEFAULT_AUTOMATIC_SNAPSHOT_LIMIT } from "../../../src/storage/snapshot-pruning.ts";
 import { createUnifiedSnapshot } from "../../../src/storage/snapshots.ts";
@@ -208,7 +203,7 @@ test("a start reads no earlier copy that it doesn't remove, though the very firs
   );
 });
 
-test("of copies that another program holds, only the first is waited for", async (context) => {
+test("copies that another program holds are not waited for", async (context) => {
   writePair({ config, tasks });
   for (let n = 0; n < 3; n += 1) createUnifiedSnapshot({ dataFolder });
   const { getCatalog } = startRecovery();
@@ -223,5 +218,5 @@ test("of copies that another program holds, only the first is waited for", async
   context.after(restore);
   const { invalid, total } = (await getCatalog()).counts;
   assert.equal(invalid, total);
-  assert.equal(attempts, DEFAULT_RETRY_ATTEMPTS + total - 1);
+  assert.equal(attempts, total);
 });
