@@ -1,7 +1,7 @@
 /** Whether the stored data may be trusted for normal work. It only judges: the start and the restore tell the gate. */
 
 import { errorCode } from "../../model/coded-error.ts";
-import type { AuthoritativeState, BlockingIssue, TaskStorageStatus } from "../../model/health.ts";
+import type { AuthoritativeState, BlockingIssue, TaskStorageStatus, WriteQueueFacts } from "../../model/health.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createBaseAuthoritativeState } from "../gate/gate-states.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
@@ -9,7 +9,6 @@ import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts"
 import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
-import { type QueueExpectation, type QueueVerdict, verifyQueueStatus } from "./queue-check.ts";
 import {
   type AuthoritativePair,
   joinPair,
@@ -48,6 +47,14 @@ export interface ValidationOptions {
   queueProfile?: QueueExpectation["profile"];
   operationId?: string;
 }
+
+interface QueueExpectation {
+  /** "idle": nothing runs or waits. "exclusive": nothing but the given exclusive operation. */
+  profile?: WriteQueueFacts["profile"];
+  operationId?: string | null;
+}
+
+type QueueVerdict = { status: "ready" } & WriteQueueFacts;
 
 interface Verdict {
   blockingIssues: BlockingIssue[];
@@ -204,4 +211,33 @@ function assertExpected(pair: AuthoritativePair, options: ValidationOptions): vo
       { expectedRevision, actualRevision: pair.state.revision },
     );
   }
+}
+
+/** Raises unless the queue is in the expected state. */
+function verifyQueueStatus(
+  queue: Pick<DataWriteQueue, "getStatus">,
+  { profile = "idle", operationId = null }: QueueExpectation = {},
+): QueueVerdict {
+  const { pendingCount, activeOperation: active, exclusiveOperation: exclusive } = queue.getStatus();
+  const facts: WriteQueueFacts = {
+    profile,
+    pendingCount,
+    activeOperation: active && { id: active.id, type: active.type, exclusive: active.exclusive },
+    exclusiveOperation: exclusive && { id: exclusive.id, type: exclusive.type, state: exclusive.state },
+  };
+  const isExpected =
+    profile === "idle"
+      ? !active && !exclusive
+      : operationId !== null &&
+        active?.id === operationId &&
+        active.exclusive &&
+        exclusive?.id === operationId &&
+        exclusive.state === "active";
+  if (isExpected && pendingCount === 0) return { status: "ready", ...facts };
+
+  const message =
+    profile === "idle"
+      ? "Shared data-write queue не находится в idle state."
+      : "Shared data-write queue не подтверждает текущую exclusive operation.";
+  throw new AuthoritativeStateError("WRITE_QUEUE_STATE_INVALID", message, { ...facts, operationId }, "queue");
 }

@@ -2,16 +2,18 @@ import path from "node:path";
 import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { RecoveryGateSnapshot, TaskStorageStatus } from "../../model/health.ts";
 import { type CardIdMigrationResult, initializeStableCardIds } from "../dashboard/card-id-startup.ts";
+import { rotateLegacyConfigHistory } from "../dashboard/history.ts";
 import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { createBaseAuthoritativeState, type RecoveryTransition } from "../gate/gate-states.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "../storage/paths.ts";
+import { rotateOperationalProtectedSnapshots } from "../storage/snapshot-pruning.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
 import { createAuthoritativeStateService, type RecoveredTransactions } from "./authoritative-state.ts";
+import { rotateRecoveryDiagnosticBundles } from "./diagnostics.ts";
 import { classifyFailure } from "./failed-check.ts";
 import { inspectConfigHistoryEvidence, inspectTaskHistoryEvidence } from "./history-evidence.ts";
-import { type BackupRetentionResult, runBackupRetentionMaintenance } from "./retention.ts";
 
 export interface StartupOptions {
   dataFolder?: string;
@@ -28,7 +30,7 @@ export interface StartupResult {
   migrationResult: CardIdMigrationResult | null;
   storageStatus: TaskStorageStatus | null;
   /** Only after a start that ended well. */
-  backupRetention?: BackupRetentionResult;
+  backupRetention?: ReturnType<typeof runBackupRetentionMaintenance>;
 }
 
 /**
@@ -140,4 +142,23 @@ export const { runStartup: runApplicationStartup } = createStartupService();
 function createConfigLostError(evidence: string[]): CodedError {
   const message = "config.json отсутствует, но обнаружена история ранее существовавших данных.";
   return new CodedError("CONFIG_MISSING", message, { evidence }, 503);
+}
+
+/** Removes the oldest earlier copies of each kind beyond its limit. What can't be removed waits for the next start. */
+function runBackupRetentionMaintenance({ dataFolder }: { dataFolder: string }) {
+  const errors: { area: string; code: string | null; message: string }[] = [];
+  const attempt = <Removed>(area: string, rotate: (options: { dataFolder: string }) => Removed): Removed | null => {
+    try {
+      return rotate({ dataFolder });
+    } catch (error) {
+      errors.push({ area, code: errorCode(error), message: errorMessage(error) });
+      return null;
+    }
+  };
+  const removed = {
+    legacyConfigHistory: attempt("legacyConfigHistory", rotateLegacyConfigHistory),
+    operationalProtectedSnapshots: attempt("operationalProtectedSnapshots", rotateOperationalProtectedSnapshots),
+    recoveryDiagnostics: attempt("recoveryDiagnostics", rotateRecoveryDiagnosticBundles),
+  };
+  return { status: errors.length === 0 ? "completed" : "partial", ...removed, errors };
 }
