@@ -152,7 +152,7 @@ function validateDateFields({ dateFields }: TaskSettings, statuses: Map<string, 
   });
   // Earlier versions let a date that is switched off ask for nothing: their files must open.
   const inUse = milestonePositions.filter((_, index) => dateFields[DATE_FIELDS[index] ?? "startDate"].enabled);
-  if (inUse.some((position, index) => position < (inUse[index - 1] ?? 0))) {
+  if (inUse.some((position, index) => position < (inUse[index - 1] ?? position))) {
     const message = "Milestone workflow должен идти Start → Due → Release.";
     refuse("TASK_SETTINGS_MILESTONE_ORDER_INVALID", message, { milestonePositions });
   }

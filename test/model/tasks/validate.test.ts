@@ -211,6 +211,12 @@ test("the first rule that a task file breaks is named with what broke it", () =>
   }
 });
 
+test("control statuses may stand anywhere that their dates allow, a date that is switched off anywhere", () => {
+  const inUse = { "settings.dateFields.startDate.milestoneStatusId": "status_backlog", "statuses.0.position": -100 };
+  const switchedOff = { "settings.dateFields.dueDate": { enabled: false, milestoneStatusId: "status_to_do" } };
+  for (const changes of [inUse, switchedOff]) normalizeAndValidateTasksState(stateWith(changes), { config });
+});
+
 test("unchanged tasks are judged again when the rules around them change", () => {
   const own = { ...createState().statuses[0], id: "status_own", systemKey: null, position: 150 };
   const previous = normalizeAndValidateTasksState(stateWith({ "statuses.8": own, "tasks.0.statusId": own.id }), {
