@@ -5,6 +5,7 @@ import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { demand, findCard } from "../document.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { saveAndRender } from "../saving.ts";
@@ -53,21 +54,15 @@ function createKindSwitch(card: CardRecord): HTMLElement {
   button.setAttribute("aria-label", SWITCH_LABELS[card.kind]);
   button.title = isProject ? "Сделать обычной карточкой" : "Пометить карточку как проект";
   button.dataset.successor = SWITCH_LABELS[nextKind];
-  button.addEventListener("click", async () => {
-    // Not `disabled`, which would take the focus away.
-    if (button.ariaDisabled === "true") return;
-    button.ariaDisabled = "true";
-    const isChanged = await saveCardKind(card, nextKind).catch((error) => {
-      showErrorNotification(error, "Не удалось изменить тип карточки.");
-      return false;
-    });
-    if (!isChanged) button.ariaDisabled = null;
+  button.addEventListener("click", () => {
+    whileBusy(button, () => saveCardKind(card, nextKind)).catch((error) =>
+      showErrorNotification(error, "Не удалось изменить тип карточки."),
+    );
   });
   return button;
 }
 
-/** True when the card has changed, false when the user thought better of it. */
-async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<boolean> {
+async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<void> {
   const isChanged = await changeProjects(
     { type: "set_card_kind", cardId: card.id ?? "", nextKind },
     { analysing: "Анализирую связи проекта...", cancelled: "Изменение отменено" },
@@ -85,7 +80,7 @@ async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<boole
           cancelLabel: "Отмена",
         },
   );
-  if (!isChanged) return false;
+  if (!isChanged) return;
   if (nextKind === "project") {
     showStatus("Карточка отмечена как проект", "success");
     showNotification({
@@ -101,7 +96,6 @@ async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<boole
       message: "Связи проекта обработаны выбранным способом.",
     });
   }
-  return true;
 }
 
 function createStatusSetting(card: CardRecord): HTMLElement {

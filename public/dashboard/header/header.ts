@@ -1,12 +1,13 @@
 import { labelButton, setPressed } from "../../ui/buttons.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { setupThemeToggle } from "../../ui/theme.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { cancelEditMode, toggleEditMode } from "../edit-mode.ts";
 import { page } from "../neighbours.ts";
 import { dashboard } from "../state.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
 import { setupDisplayModeToggle } from "./display-mode.ts";
-import { refreshAll, updateRefreshButton } from "./refresh-all.ts";
+import { refreshAll } from "./refresh-all.ts";
 
 /** Gives the controls of the header their work; they stand in the page's markup. */
 export function setUpHeader(): void {
@@ -24,7 +25,8 @@ export function setUpHeader(): void {
     "click",
     (event) => void page.aiBridge.open(event.currentTarget as HTMLElement),
   );
-  control("refreshFaviconsButton")?.addEventListener("click", () => void refreshAll());
+  const refresh = control("refreshFaviconsButton");
+  refresh?.addEventListener("click", () => void whileBusy(refresh, () => refreshAll(refresh)));
   control("onboardingReplayButton")?.addEventListener("click", replayTour);
 }
 
@@ -35,7 +37,7 @@ export function updateHeaderControls(): void {
   enable("editModeToggle", capabilities.allows("normalMutations"));
   enable("appTitleEditButton", capabilities.allows("normalMutations"));
   enable("aiBridgeLauncher", capabilities.allows("aiBridge"));
-  updateRefreshButton();
+  enable("refreshFaviconsButton", capabilities.allows("normalMutations"));
 }
 
 export function drawHeader(): void {

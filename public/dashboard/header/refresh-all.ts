@@ -4,40 +4,28 @@ import { showErrorNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
 import { renewSiteIcons } from "../links/link-icon.ts";
 import { reloadConfig, updateTasks } from "../loading.ts";
-import { page } from "../neighbours.ts";
 import { renderNews } from "../render.ts";
 import { type FaviconRefresh, refreshFaviconCache } from "../requests.ts";
 import { saveLeftovers } from "../saving.ts";
 import { dashboard } from "../state.ts";
 
-let isRefreshing = false;
+const REFRESHING = "Обновляю конфиг, задачи и иконки...";
 
-/** Loads both documents again, then the icons of all linked sites. Each part may fail by itself. */
-export async function refreshAll(): Promise<void> {
-  if (isRefreshing) return;
-  isRefreshing = true;
-  const focused = document.activeElement;
-  updateRefreshButton();
-  showStatus("Обновляю конфиг, задачи и иконки...", "loading", 0);
-  try {
-    const [config, tasks] = await Promise.allSettled([saveLeftovers().then(reloadConfig), updateTasks()]);
-    const [favicons] = await Promise.allSettled([refreshFavicons()]);
-    showOutcome({ конфиг: config, задачи: tasks, иконки: favicons }, favicons);
-  } finally {
-    isRefreshing = false;
-    updateRefreshButton();
-    // A disabled button loses the focus.
-    if (document.activeElement === document.body && focused instanceof HTMLElement) focused.focus();
-  }
+export async function refreshAll(button: HTMLButtonElement): Promise<void> {
+  const label = button.title;
+  labelButton(button, REFRESHING);
+  button.classList.add("loading");
+  showStatus(REFRESHING, "loading", 0);
+  await refreshParts();
+  button.classList.remove("loading");
+  labelButton(button, label);
 }
 
-export function updateRefreshButton(): void {
-  const button = document.querySelector<HTMLButtonElement>("#refreshFaviconsButton");
-  if (!button) return;
-  button.disabled = isRefreshing || !page.capabilities.allows("normalMutations");
-  button.classList.toggle("loading", isRefreshing);
-  button.setAttribute("aria-busy", String(isRefreshing));
-  labelButton(button, isRefreshing ? "Обновляю конфиг, задачи и иконки..." : "Обновить всё: конфиг, задачи и иконки");
+/** Loads both documents again, then the icons of all linked sites. Each part may fail by itself. */
+async function refreshParts(): Promise<void> {
+  const [config, tasks] = await Promise.allSettled([saveLeftovers().then(reloadConfig), updateTasks()]);
+  const [favicons] = await Promise.allSettled([refreshFavicons()]);
+  showOutcome({ конфиг: config, задачи: tasks, иконки: favicons }, favicons);
 }
 
 /** Null when no site is linked. */

@@ -4,6 +4,7 @@ import { createButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { openLocalLink } from "../requests.ts";
 import { createLinkIconElement } from "./link-icon.ts";
 import { findLinkType, getLinkSecondaryText, LINK_TYPES } from "./link-types.ts";
@@ -21,7 +22,7 @@ export function createLinkButton(link: LinkRecord): HTMLButtonElement {
   button.addEventListener("click", (event) => {
     if (event.detail > 1) return; // a double click opens it once
     if (link.type === "url") openWebLink(link);
-    else void openOnComputer(link, button);
+    else void whileBusy(button, () => openOnComputer(link, button));
   });
   return button;
 }
@@ -42,7 +43,7 @@ function openWebLink(link: LinkRecord): void {
 
 async function openOnComputer(link: LinkRecord, button: HTMLButtonElement): Promise<void> {
   const failure = findLinkType(link.type)?.failure ?? "Не удалось открыть ссылку.";
-  markOpening(button, true);
+  button.classList.add("link-button-opening");
   showStatus(`Открываю: ${link.label}`, "loading", 0);
   try {
     await openLocalLink(link, failure);
@@ -52,14 +53,6 @@ async function openOnComputer(link: LinkRecord, button: HTMLButtonElement): Prom
     showStatus("Не удалось открыть", "error", 3200);
     showErrorNotification(error, failure, `Не удалось открыть: ${link.label}`);
   } finally {
-    markOpening(button, false);
-    // A disabled button loses the focus.
-    if (document.activeElement === document.body) button.focus({ preventScroll: true });
+    button.classList.remove("link-button-opening");
   }
-}
-
-function markOpening(button: HTMLButtonElement, isOpening: boolean): void {
-  button.classList.toggle("link-button-opening", isOpening);
-  button.setAttribute("aria-busy", String(isOpening));
-  button.disabled = isOpening;
 }

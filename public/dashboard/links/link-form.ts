@@ -5,6 +5,7 @@ import { element } from "../../ui/element.ts";
 import { listenForEnd, markInvalid } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { connectAutoLinkLabel, connectTypeHints, createLinkFormField } from "./link-form-fields.ts";
 import { createLinkFormPreview } from "./link-preview.ts";
 import { createLinkTypePicker, readType } from "./link-type-picker.ts";
@@ -48,22 +49,13 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
   const { typeSelect, valueInput, labelInput, fields } = createFields(initialLink);
   const message = createMessage([valueInput, labelInput]);
   const cancelButton = createSmallButton("Отмена");
-  const saveButton = createButton("button button-primary");
+  const saveButton = createButton("button button-primary", icon(texts.saveGlyph), texts.save);
   saveButton.type = "submit";
-  let isSaving = false;
 
-  /** What is typed while the link is being saved would go with the form. */
-  function setSaving(value: boolean): void {
-    isSaving = value;
-    for (const input of [valueInput, labelInput]) input.readOnly = isSaving;
-    updateSaveButton();
-  }
   function updateSaveButton(): void {
-    saveButton.replaceChildren(...(isSaving ? ["Сохраняю..."] : [icon(texts.saveGlyph), texts.save]));
-    saveButton.disabled = isSaving || valueInput.value.trim() === "";
+    saveButton.disabled = valueInput.value.trim() === "";
   }
-  async function submit(): Promise<void> {
-    if (isSaving) return;
+  function submit(): void {
     const type = readType(typeSelect);
     const value = LINK_TYPES[type].read(valueInput.value).trim();
     if (!value) {
@@ -75,17 +67,20 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
       message.show("!", "Укажи название ссылки.", labelInput);
       return;
     }
-    // A disabled button would lose the focus.
-    if (document.activeElement === saveButton) valueInput.focus();
-    setSaving(true);
+    void whileBusy(saveButton, () => save({ label, type, value }), "Сохраняю...");
+  }
+  async function save(link: LinkRecord): Promise<void> {
+    const setReadOnly = (isSaving: boolean) => {
+      for (const input of [valueInput, labelInput]) input.readOnly = isSaving;
+    };
+    setReadOnly(true); // what is typed meanwhile would go with the form
     message.show("i", "Сохраняю изменения...");
     try {
-      await onSave({ label, type, value });
+      await onSave(link);
     } catch (error) {
       console.error(error);
-      setSaving(false);
+      setReadOnly(false);
       message.show("!", getErrorMessage(error, texts.failure));
-      if (document.activeElement === document.body) valueInput.focus();
       // Another workspace is shown, or the card is gone.
       if (!form.isConnected) showErrorNotification(error, texts.failure, texts.failure);
     }
@@ -112,7 +107,7 @@ export function createLinkFormPanel({ mode, initialLink, onSave, onCancel }: Lin
   );
   form.addEventListener("submit", (event) => {
     event.preventDefault();
-    void submit();
+    submit();
   });
   return { element: form, firstField: initialLink.value === "" ? valueInput : labelInput };
 }

@@ -2,6 +2,7 @@ import type { LinkType } from "../../../model/dashboard.ts";
 import { createSmallButton, labelButton } from "../../ui/buttons.ts";
 import { icon } from "../../ui/icons.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { selectLocalPath } from "../requests.ts";
 import { readType } from "./link-type-picker.ts";
 import { LINK_TYPES } from "./link-types.ts";
@@ -9,16 +10,12 @@ import { LINK_TYPES } from "./link-types.ts";
 /** Fills the value with a path that the user picks in the system's own window. */
 export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput: HTMLInputElement): HTMLButtonElement {
   const button = createSmallButton("");
-  let isPicking = false;
 
   function update(): void {
     const { pick, valueLabel, icon: sign } = LINK_TYPES[readType(typeSelect)];
     button.hidden = !pick;
-    button.disabled = isPicking;
-    if (!pick) return;
-    if (isPicking) {
-      button.replaceChildren("Открываю...");
-    } else if (valueInput.value.trim() === "") {
+    if (!pick || button.ariaBusy === "true") return;
+    if (valueInput.value.trim() === "") {
       button.replaceChildren(icon(sign), pick);
       labelButton(button, pick);
     } else {
@@ -30,8 +27,6 @@ export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput
   async function pickPath(): Promise<void> {
     const type = readType(typeSelect);
     const replaced = valueInput.value;
-    isPicking = true;
-    update();
     try {
       const path = await selectLocalPath(type as Exclude<LinkType, "url">);
       const isOutdated = valueInput.value !== replaced || readType(typeSelect) !== type;
@@ -45,17 +40,12 @@ export function createPathPickerButton(typeSelect: HTMLSelectElement, valueInput
     } catch (error) {
       console.error(error);
       showErrorNotification(error, "Не удалось открыть окно выбора.");
-    } finally {
-      isPicking = false;
-      update();
-      // A disabled button loses the focus.
-      if (document.activeElement === document.body) button.focus();
     }
   }
 
   typeSelect.addEventListener("change", update);
   valueInput.addEventListener("input", update);
-  button.addEventListener("click", () => void pickPath());
+  button.addEventListener("click", () => void whileBusy(button, pickPath, "Открываю...").then(update));
   update();
   return button;
 }

@@ -6,6 +6,7 @@ import { keepPlace } from "../../ui/keep-place.ts";
 import { openModal } from "../../ui/modal.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { closeQuestion } from "../../ui/question.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { findCardPlace, getActiveWorkspace } from "../document.ts";
 import { getCardSwapTargetWorkspaces, swapCardsBetweenWorkspaces } from "./card-swap.ts";
 import { createSwapPanels } from "./swap-panels.ts";
@@ -43,11 +44,10 @@ export let closeCardSwap = (): void => {};
 function openSwapDialog(sourceCardId: string): void {
   let targetWorkspaceId: string | null = null;
   let targetCardId: string | null = null;
-  let isSaving = false;
 
   const closeButton = createIconButton("×", "Закрыть");
   const cancelButton = createSmallButton("Отмена");
-  const confirmButton = createButton("button button-primary");
+  const confirmButton = createButton("button button-primary", icon("⇄"), "Обменять карточки");
   const content = element("div", { class: "dialog-content" });
   const dialog = createDialog({
     className: "dialog-swap",
@@ -94,38 +94,36 @@ function openSwapDialog(sourceCardId: string): void {
     const restorePlace = keepPlace(content);
     content.replaceChildren(...panels);
     restorePlace(content);
-    setSaving(false);
+    confirmButton.disabled = targetCardId === null;
   }
 
-  function setSaving(value: boolean): void {
-    isSaving = value;
+  /** Until the exchange is saved, the dialog stays as it is. */
+  function setSaving(isSaving: boolean): void {
     dialog.classList.toggle("is-saving", isSaving);
-    for (const button of dialog.querySelectorAll("button")) button.disabled = isSaving;
-    confirmButton.disabled = isSaving || targetCardId === null;
-    confirmButton.replaceChildren(...(isSaving ? ["Обмениваю..."] : [icon("⇄"), "Обменять карточки"]));
+    content.inert = isSaving;
+    for (const button of [closeButton, cancelButton]) button.disabled = isSaving;
   }
 
-  async function confirm(): Promise<void> {
-    if (isSaving || targetCardId === null) return;
+  async function exchange(): Promise<void> {
     setSaving(true);
     try {
-      await swapCardsBetweenWorkspaces(sourceCardId, targetCardId);
+      await swapCardsBetweenWorkspaces(sourceCardId, targetCardId ?? "");
       void closeModal();
     } catch (error) {
       console.error(error);
       showErrorNotification(error, "Не удалось обменять карточки.");
       draw();
-      confirmButton.focus();
     }
+    setSaving(false);
   }
 
   function dismiss(): void {
-    if (!isSaving) void closeModal();
+    if (!content.inert) void closeModal();
   }
 
   closeButton.addEventListener("click", dismiss);
   cancelButton.addEventListener("click", dismiss);
-  confirmButton.addEventListener("click", () => void confirm());
+  confirmButton.addEventListener("click", () => void whileBusy(confirmButton, exchange, "Обмениваю..."));
   draw();
   closeCardSwap = dismiss;
   const closeModal = openModal({

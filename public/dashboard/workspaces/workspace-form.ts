@@ -2,6 +2,7 @@ import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { listenForEnd } from "../../ui/fields.ts";
 import { emoji } from "../../ui/icons.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { createIconPicker } from "../icon-picker.ts";
 
 const DEFAULT_ICON = "🌙";
@@ -38,9 +39,9 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
   icon.addEventListener("input", () => iconButton.replaceChildren(emoji(icon.value)));
   iconButton.addEventListener("click", () => togglePicker(!isPickerOpen()));
   iconButton.addEventListener("keydown", ({ key }) => key === "Escape" && isPickerOpen() && togglePicker(false));
-  saveButton.addEventListener("click", save);
+  saveButton.addEventListener("click", submit);
   cancelButton.addEventListener("click", options.cancel);
-  listenForEnd(title, save, () => {
+  listenForEnd(title, submit, () => {
     if (options.escapeClosesPickerFirst && isPickerOpen()) togglePicker(false);
     else options.cancel();
   });
@@ -74,14 +75,12 @@ export function createWorkspaceForm(options: WorkspaceFormOptions): HTMLElement[
     });
   }
 
-  async function save(): Promise<void> {
-    // Not `disabled`, which would take the focus away.
-    if (saveButton.ariaDisabled === "true") return;
-    saveButton.ariaDisabled = "true";
-    title.readOnly = true; // what is typed meanwhile would go with the form
-    await options.save(title.value, icon.value);
-    title.readOnly = false;
-    saveButton.ariaDisabled = null;
+  function submit(): void {
+    void whileBusy(saveButton, async () => {
+      title.readOnly = true; // what is typed meanwhile would go with the form
+      await options.save(title.value, icon.value);
+      title.readOnly = false;
+    });
   }
 
   return [iconButton, icon, title, saveButton, cancelButton, pickerPlace];
