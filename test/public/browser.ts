@@ -37,7 +37,7 @@ export async function openPage(
     if (errors.length > 0) throw new Error(`The page reported errors:\n${errors.join("\n")}`);
   });
   const page = await context.newPage();
-  page.setDefaultTimeout(60_000); // enough for a busy computer too
+  page.setDefaultTimeout(15_000); // enough for a busy computer too
   waitAfterActs(page);
   page.on("pageerror", (error) => errors.push(error.stack ?? error.message));
   page.on("console", (message) => {
