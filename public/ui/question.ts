@@ -7,18 +7,14 @@ export interface Question<Answer> extends Pick<ModalOptions, "dialog" | "initial
   answers: [button: HTMLButtonElement, read: () => Answer | null][];
 }
 
-/** Whoever types on while a question comes up has not read it: in this time only Escape and the pointer answer it. */
-const READING_TIME = 500;
-
 let answerOpenQuestion: ((answer: unknown) => void) | null = null;
 
 /**
  * Asks the user something in a dialog. Only one question is open at a time: a newer one answers the older with null.
- * Where no answer can lose anything, `initialFocus` names the likely one, and keys answer at once.
+ * Where no answer can lose anything, `initialFocus` names the likely one.
  */
 export function ask<Answer>({ cancel, answers, ...modal }: Question<Answer>): Promise<Answer | null> {
   closeQuestion();
-  if (!modal.initialFocus) ignoreFirstKeys(modal.dialog);
   return new Promise((resolve) => {
     const close = openModal({ ...modal, initialFocus: modal.initialFocus ?? cancel, onDismiss: () => answer(null) });
     const answer = (value: unknown) => {
@@ -41,12 +37,4 @@ export function ask<Answer>({ cancel, answers, ...modal }: Question<Answer>): Pr
 /** Answers an open question in the user's place. */
 export function closeQuestion(answer: unknown = null): void {
   answerOpenQuestion?.(answer);
-}
-
-function ignoreFirstKeys(dialog: HTMLElement): void {
-  const shownAt = performance.now();
-  dialog.addEventListener("keydown", (event) => {
-    const isAnswer = event.target instanceof HTMLButtonElement;
-    if (isAnswer && performance.now() - shownAt < READING_TIME) event.preventDefault();
-  });
 }

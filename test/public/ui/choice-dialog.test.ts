@@ -6,7 +6,7 @@ declare global {
   var picked: unknown[];
 }
 
-test("a dialog of choices answers with the one taken, and no held or hasty key answers it", async (context) => {
+test("a dialog of choices answers with the one taken, and no held key answers it", async (context) => {
   const { page } = await openPieces(context);
   await page.evaluate(() => {
     globalThis.picked = [];
@@ -23,11 +23,6 @@ test("a dialog of choices answers with the one taken, and no held or hasty key a
     ask.focus();
   });
   const readPicked = () => page.evaluate(() => picked);
-  const stopClockAt = (time: number) =>
-    page.evaluate((now) => {
-      performance.now = () => now;
-    }, time);
-  await stopClockAt(0);
 
   await page.keyboard.down("Enter");
   await page.waitForSelector("[data-dialog-value='3']:focus");
@@ -39,9 +34,7 @@ test("a dialog of choices answers with the one taken, and no held or hasty key a
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   await page.focus("[data-dialog-value=confirm]");
-  await page.keyboard.press("Space");
   assert.deepEqual(await readPicked(), []);
-  await stopClockAt(500);
   await page.keyboard.press("Space");
   assert.deepEqual(await readPicked(), ["3", true]);
   assert.equal(await page.evaluate(() => document.activeElement?.textContent), "Удалить");
