@@ -22,7 +22,7 @@ export function createNoteForm(card: CardRecord, isEditable: boolean) {
   const counter = element("span", { class: "note-counter" });
   const closeButton = createIconButton("×", "Закрыть заметку");
   const cancelButton = createSmallButton("Отмена");
-  const saveButton = createButton("button button-primary");
+  const saveButton = createButton("button button-primary", "Сохранить заметку");
   const help = isEditable
     ? "Заметка хранится вместе с карточкой в config.json."
     : "Просмотр доступен, но сохранение отключено в режиме восстановления.";
@@ -41,7 +41,7 @@ export function createNoteForm(card: CardRecord, isEditable: boolean) {
     const isTooLong = length > MAX_NOTE_CHARS;
     counter.textContent = `${Math.min(length, MAX_NOTE_CHARS)} / ${MAX_NOTE_CHARS}`;
     counter.classList.toggle("is-over-limit", isTooLong);
-    saveButton.disabled = isTooLong || editor.contentEditable !== "true";
+    saveButton.disabled = isTooLong || !isEditable;
   }
   /** While a note is being saved nothing in the dialog can be changed. */
   function setSaving(isSaving: boolean): void {
@@ -50,9 +50,8 @@ export function createNoteForm(card: CardRecord, isEditable: boolean) {
     setEditable(canChange);
     for (const button of toolbar.querySelectorAll("button")) button.disabled = !canChange;
     for (const button of [closeButton, cancelButton]) button.disabled = isSaving;
-    saveButton.textContent = isSaving ? "Сохраняю…" : "Сохранить заметку";
-    updateCounter();
   }
   setSaving(false);
+  updateCounter();
   return { dialog, editor, closeButton, cancelButton, saveButton, isChanged, setSaving, destroy };
 }

@@ -374,19 +374,14 @@ test("a changed note is given up on purpose only", async (context) => {
   assert.equal(await question.count(), 0);
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 
-  const pressKey = (wait: number) =>
-    dialog.getByRole("button", { name: "Отмена" }).evaluate(async (cancel: HTMLElement, time) => {
-      cancel.focus();
-      if (time > 0) await new Promise((resolve) => setTimeout(resolve, time));
-      cancel.click();
-    }, wait);
-  for (const act of [() => page.keyboard.press("Escape"), () => page.mouse.click(5, 5), () => pressKey(0)]) {
+  const cancel = dialog.getByRole("button", { name: "Отмена" });
+  for (const act of [() => page.keyboard.press("Escape"), () => page.mouse.click(5, 5), () => cancel.press("Space")]) {
     await act();
     await question.waitFor();
     await page.keyboard.press("Escape");
     await question.waitFor({ state: "detached" });
   }
-  await pressKey(600);
+  await cancel.click();
   await dialog.waitFor({ state: "detached" });
   assert.equal(readConfig().workspaces[0]?.blocks[0]?.note, undefined);
 });
