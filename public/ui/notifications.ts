@@ -40,15 +40,8 @@ export function showErrorNotification(
   return showNotification({ type: "error", title, message: getErrorMessage(error, fallback), duration: 5600 });
 }
 
-/**
- * Says in the lower corner what a command has done. There are four at most: a newer one takes the oldest one's place.
- * What went wrong stands where all trouble does.
- */
+/** Says in the lower corner how a command has ended. There are four at most: a newer one takes the oldest one's place. */
 export function notify(message: string, { tone = "info", icon = "✓", duration }: ToastOptions = {}): void {
-  if (tone === "error") {
-    showNotification({ type: tone, message, duration: duration || 3600 });
-    return;
-  }
   const stack = findStack("tasksToastRegion");
   showIn(stack, { type: tone, message, icon, duration: duration || 3600 });
   while (stack.children.length > TOAST_LIMIT) stack.firstElementChild?.remove();

@@ -28,7 +28,7 @@ test("of many toasts the newest four are left", async (context) => {
   const { page } = await openPieces(context);
   await page.evaluate(() => {
     for (const text of ["1", "2", "3", "4"]) ui.notify(text, { duration: 60_000 });
-    ui.notify("<b>5</b>", { tone: "warning", icon: "!", duration: 60_000 });
+    ui.notify("<b>5</b>", { tone: "error", icon: "!", duration: 60_000 });
   });
   assert.deepEqual(await page.locator(".notification-message").allTextContents(), ["2", "3", "4", "<b>5</b>"]);
 });
