@@ -14,7 +14,10 @@ export function createLinkList(card: CardRecord, blockIndex: number, shown?: HTM
   const cardId = card.id ?? "";
   const hasLinks = card.links.length > 0;
   const list = shown ?? element("div");
-  setAttributes(list, { class: isEditMode ? "links links-drop-zone" : "links", "data-block-index": blockIndex });
+  setAttributes(list, {
+    class: `scrolling-list links ${isEditMode ? "links-drop-zone" : ""}`.trim(),
+    "data-block-index": blockIndex,
+  });
   placeChildren(list, [
     !hasLinks && createEmptyState(cardId),
     ...createLinkRows(card, blockIndex, list),

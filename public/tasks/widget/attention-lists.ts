@@ -15,7 +15,7 @@ const scrollPositions: Record<WidgetView, number> = { overdue: 0, today: 0 };
 /** The overdue tasks and those of today, one list at a time, under their tabs. */
 export function createAttentionLists() {
   const tabs = VIEW_NAMES.map(createTab);
-  const list = element("div", { class: "tasks-widget-task-list" });
+  const list = element("div", { class: "scrolling-list tasks-widget-task-list" });
   const showRows = createRows(list, ({ item }: ShownTask) => item.id, createTaskRow);
   const panel = element("section", { class: "tasks-widget-view", role: "tabpanel" });
   let shown: WidgetView | null = null;
