@@ -12,7 +12,6 @@ import { type OnboardingRegistry, type TourDefinition, type TourStep, toText } f
 import { followTarget } from "./target-follower.ts";
 import { findAvailableStep, isShown, resolveRoot } from "./targets.ts";
 import { createTourLayer, type TourLayer } from "./tour-layer.ts";
-import { isTyping, whenAtRest } from "./typing.ts";
 
 export interface StartOptions {
   /** A replay: it starts whatever the user has seen before, and leaves no trace. */
@@ -68,7 +67,10 @@ export class OnboardingController {
     return this.#currentScreenId;
   }
 
-  /** The tour starts when the screen has been drawn and nobody types, unless another has come or gone by then. */
+  /**
+   * The tour starts when the screen has been drawn, unless another has come or gone by then. It would swallow what is
+   * typed: with the focus in a text it waits for the next time that the screen is announced.
+   */
   notifyScreenReady(screenId: string, options: ReadyOptions = {}): boolean {
     const id = toText(screenId);
     if (!id) return false;
@@ -79,9 +81,8 @@ export class OnboardingController {
     this.#currentScreenId = id;
     this.#currentRoot = root;
     const startIfCurrent = () => {
-      if (token !== this.#readyToken) return;
-      if (isTyping()) void whenAtRest().then(startIfCurrent);
-      else this.start(id, { auto: true, root });
+      const isInText = document.activeElement?.matches(":read-write");
+      if (token === this.#readyToken && !isInText) this.start(id, { auto: true, root });
     };
     if (options.autoStart !== false) requestAnimationFrame(() => requestAnimationFrame(startIfCurrent));
     return true;

@@ -191,10 +191,11 @@ export function createPersistentBrowserStorage(page: Pick<Window, "localStorage"
 
   return {
     getItem(key) {
-      const kept = readCookie(key) ?? attempt(() => storage?.getItem(key)) ?? null;
-      // Browsers keep a cookie for 400 days at most, whatever it asks for: its time begins anew.
-      if (kept !== null) writeCookie(key, kept, COOKIE_MAX_AGE_SECONDS);
-      return kept;
+      const cookie = readCookie(key);
+      if (cookie !== null) return cookie;
+      const stored = attempt(() => storage?.getItem(key)) ?? null;
+      if (stored !== null) writeCookie(key, stored, COOKIE_MAX_AGE_SECONDS);
+      return stored;
     },
     setItem(key, text) {
       attempt(() => storage?.setItem(key, text));

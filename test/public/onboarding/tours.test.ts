@@ -1,9 +1,12 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
+import type { Tours } from "../../../public/onboarding/tours.ts";
 import { startProgram } from "../../src/program.ts";
 import { openDashboard } from "../dashboard/dashboard.ts";
 import { openBoard } from "../tasks/board.ts";
+
+declare const TamselOnboarding: Tours;
 
 /** Somebody who has seen no tour yet. */
 const NEW_USER = { storageState: undefined };
@@ -74,22 +77,17 @@ test("Escape asks before it skips a tour; the AI bridge it closes, and its tour 
   await step(page, "Запрос и импорт в одном месте").waitFor();
 });
 
-test("a tour that is due waits until nobody types", async (context) => {
-  const { page } = await openDashboard(context, {}, NEW_USER);
-  const skip = () => page.locator(".onboarding-card").getByRole("button", { name: "Пропустить" }).click();
-  await skip();
-  await page.click("#aiBridgeLauncher");
-  await skip();
-  await page.click("[data-ai-bridge-domain-import=tasks]");
-  await skip();
-  const answer = page.getByLabel("Ответ нейросети", { exact: true });
-  await answer.fill('{ "tasks": [] }');
-  await page.getByRole("button", { name: "Проверить ответ" }).click();
-  await page.getByText("Что мешает импорту").waitFor();
-  await answer.press("End");
-  await page.keyboard.type(" и дальше");
+test("a tour that is due leaves whoever writes in peace, and comes when the screen is announced again", async (context) => {
+  const { page } = await openDashboard(context);
+  const announce = () => page.evaluate(() => TamselOnboarding.notifyScreenReady("dashboard"));
+  await page.evaluate(() => TamselOnboarding.reset("dashboard"));
+  await page.click("#editModeToggle");
+  await page.click("#appTitleEditButton");
+  await announce();
   await expectNoTour(page);
-  assert.equal(await answer.inputValue(), '{ "tasks": [] } и дальше');
+  await page.keyboard.press("Escape");
+  await announce();
+  await step(page, "Рабочий экран").waitFor();
 });
 
 test("a step follows its element through a redraw, and the tour goes on when it is gone", async (context) => {
