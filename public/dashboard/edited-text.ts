@@ -2,7 +2,7 @@
 
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { showNotification } from "../ui/notifications.ts";
-import { assertAsSeen, ChangedElsewhereError } from "./as-seen.ts";
+import { ChangedElsewhereError, rememberSeen } from "./as-seen.ts";
 import { closeEditor, type Editor, openEditor, returnEditor } from "./editors.ts";
 import { render, renderNews } from "./render.ts";
 import { saveAndRender, wasDiscarded } from "./saving.ts";
@@ -32,18 +32,20 @@ export function editText(edited: EditedText): void {
   openEditor(createTextEditor(edited));
 }
 
+/** With `typed`, what a save has not brought into the document: it stands in its field once more. */
 function createTextEditor(edited: EditedText, typed?: string, closeNews = () => {}): Editor {
-  const seen = readCurrent(edited);
+  const { read } = edited;
+  const value = (dashboard.currentConfig && read(dashboard.currentConfig)) ?? "";
   const close = () => {
     closeEditor(element);
     closeNews();
   };
   const element = edited.createEditor({
-    value: seen,
-    typed: typed ?? seen,
+    value,
+    typed: typed ?? value,
     save(text) {
       close();
-      void saveText(edited, seen, text);
+      saveText(edited, value, text);
     },
     discard() {
       close();
@@ -54,33 +56,23 @@ function createTextEditor(edited: EditedText, typed?: string, closeNews = () => 
 }
 
 /** The new text stands there at once. After a failed save it stays, and goes out with the next one. */
-async function saveText(edited: EditedText, seen: string, text: string): Promise<void> {
-  const isUntouched = text.trim() === seen; // it replaces nothing, whatever stands there by now
+function saveText(edited: EditedText, before: string, text: string): void {
+  const isUntouched = text.trim() === before; // it replaces nothing, whatever stands there by now
+  const seen = rememberSeen<string | undefined>(before, String);
   const change = (draft: DashboardConfig) => {
     if (isUntouched) return;
-    assertAsSeen(edited.read(draft), seen, text.trim(), String);
+    seen.check(edited.read(draft), text.trim());
     edited.write(draft, text.trim());
   };
   saveAndRender(edited.message, change, { undoOnFailure: isUntouched }).catch((error) => {
-    if (!isUntouched && !wasDiscarded(error)) bringBack(edited, seen, text);
+    if (isUntouched || wasDiscarded(error)) return;
+    const isNews = error instanceof ChangedElsewhereError;
+    returnEditor(createTextEditor(edited, text, isNews ? tellNews(error) : undefined));
   });
-  await new Promise((resolve) => setTimeout(resolve)); // Tab has yet to reach the next control
-  await renderNews(); // and a press its button
-}
-
-/** A newer document has taken the place of the change: what was typed stands in its field once more, unless it is there. */
-function bringBack(edited: EditedText, seen: string, text: string): void {
-  const current = dashboard.currentConfig && edited.read(dashboard.currentConfig);
-  if (current === text.trim()) return; // an earlier save, whose answer was lost
-  returnEditor(createTextEditor(edited, text, current == null || current === seen ? undefined : tellNews(current)));
+  setTimeout(renderNews); // Tab has yet to reach the next control, and a press its button
 }
 
 /** What would be replaced stays in view for as long as the field is open. */
-function tellNews(current: string): () => void {
-  const { message } = new ChangedElsewhereError(current, current);
+function tellNews({ message }: ChangedElsewhereError): () => void {
   return showNotification({ type: "warning", title: "Не сохранено", message, duration: 0 });
-}
-
-function readCurrent({ read }: EditedText): string {
-  return (dashboard.currentConfig && read(dashboard.currentConfig)) ?? "";
 }

@@ -24,10 +24,8 @@ export function createInlineInput(
   input.addEventListener("blur", ({ relatedTarget }) => {
     const isInterrupted = relatedTarget instanceof Element && relatedTarget.closest(".dialog-layer") !== null;
     if (wasRefused || isInterrupted) return; // the dialog gives the focus back
-    queueMicrotask(() => {
-      // So does a redraw, unless the input has gone, and another window, from which a name may be copied.
-      if (input.isConnected && document.activeElement !== input) finish();
-    });
+    // So does a redraw, unless the input has gone, and another window, from which a name may be copied.
+    queueMicrotask(() => input.isConnected && document.activeElement !== input && finish());
   });
   return input;
 }

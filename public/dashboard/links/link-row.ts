@@ -1,7 +1,7 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { createDeleteButton, createIconButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { assertAsSeen } from "../as-seen.ts";
+import { rememberSeen } from "../as-seen.ts";
 import { findLink } from "../document.ts";
 import { closeEditor, findEditor, openEditor, returnEditor } from "../editors.ts";
 import { render } from "../render.ts";
@@ -50,13 +50,13 @@ function createTools(linkKey: string): HTMLElement {
 }
 
 function createDeleteConfirmation(linkKey: string): HTMLElement {
-  const seen = findLink(linkKey)?.link;
+  const link = findLink(linkKey)?.link;
   const confirmButton = createDeleteButton("Точно удалить");
   const cancelButton = createSmallButton("Отмена");
   const controls = { class: "link-item-controls", "data-successor": "Удалить ссылку" };
   const question = element("div", controls, confirmButton, cancelButton);
   for (const button of [confirmButton, cancelButton]) button.classList.add("button-small");
-  confirmButton.addEventListener("click", () => void deleteLink(linkKey, seen));
+  confirmButton.addEventListener("click", () => void deleteLink(linkKey, link));
   cancelButton.addEventListener("click", () => {
     closeEditor(question);
     requestScrollToLink(linkKey);
@@ -65,7 +65,8 @@ function createDeleteConfirmation(linkKey: string): HTMLElement {
   return question;
 }
 
-async function deleteLink(linkKey: string, seen: LinkRecord | undefined): Promise<void> {
+async function deleteLink(linkKey: string, link: LinkRecord | undefined): Promise<void> {
+  const seen = rememberSeen(link);
   const place = findLink(linkKey);
   if (!place) return;
   const cardId = place.card.id ?? "";
@@ -83,7 +84,7 @@ async function deleteLink(linkKey: string, seen: LinkRecord | undefined): Promis
       (draft) => {
         const place = findLink(linkKey, draft);
         if (!place) return; // deleted by a save whose answer was lost
-        assertAsSeen(place.link, seen, seen);
+        seen.check(place.link, link);
         place.card.links.splice(place.index, 1);
       },
       { undoOnFailure: true, drawFirst: true },

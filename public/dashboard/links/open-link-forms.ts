@@ -1,5 +1,5 @@
 import type { DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
-import { assertAsSeen, ChangedElsewhereError } from "../as-seen.ts";
+import { rememberSeen, type Seen } from "../as-seen.ts";
 import { demand, findCard, findLink } from "../document.ts";
 import { closeEditor, closeOrContinue, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
@@ -49,7 +49,9 @@ export function toggleEditLinkForm(linkKey: string): void {
 }
 
 function openEditLinkForm(linkKey: string, link: LinkRecord): void {
-  let seen = link;
+  const seen = rememberSeen(link, ({ label, value }, before) =>
+    value === before.value ? label : `${label}: ${value}`,
+  );
   const close = () => {
     closeEditor(element);
     render();
@@ -58,12 +60,7 @@ function openEditLinkForm(linkKey: string, link: LinkRecord): void {
     mode: "edit",
     initialLink: link,
     async onSave(edited) {
-      try {
-        await replaceLink(linkKey, seen, edited);
-      } catch (error) {
-        if (error instanceof ChangedElsewhereError) seen = error.current;
-        throw error;
-      }
+      await replaceLink(linkKey, seen, edited);
       close();
     },
     onCancel: close,
@@ -71,12 +68,12 @@ function openEditLinkForm(linkKey: string, link: LinkRecord): void {
   openEditor({ kind: "link", ownerId: linkKey, element }, firstField);
 }
 
-function replaceLink(linkKey: string, seen: LinkRecord, edited: LinkRecord): Promise<void> {
+function replaceLink(linkKey: string, seen: Seen<LinkRecord>, edited: LinkRecord): Promise<void> {
   return saveAndRender(
     "Ссылка сохранена",
     (draft) => {
       const { card, index, link } = demand(findLink(linkKey, draft));
-      assertAsSeen(link, seen, edited, ({ label, value }) => (value === seen.value ? label : `${label}: ${value}`));
+      seen.check(link, edited);
       card.links[index] = setLinkKey({ ...edited }, linkKey);
     },
     { undoOnFailure: true },

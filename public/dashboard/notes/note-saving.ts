@@ -5,7 +5,7 @@ import { createDialog } from "../../ui/dialog.ts";
 import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { ask } from "../../ui/question.ts";
-import { assertAsSeen, ChangedElsewhereError } from "../as-seen.ts";
+import { ChangedElsewhereError, rememberSeen } from "../as-seen.ts";
 import { findCard, findWorkspace, getActiveWorkspace } from "../document.ts";
 import { page } from "../neighbours.ts";
 import { saveAndRender } from "../saving.ts";
@@ -21,13 +21,12 @@ const LIMITS: Record<NoteLimit, string> = {
 /** Saves what stands in the editor as the card's note. Answers false, and says why, when it isn't stored. */
 export function createNoteSaver(card: CardRecord, blockIndex: number): (editor: HTMLElement) => Promise<boolean> {
   const workspaceId = getActiveWorkspace()?.id ?? "";
-  /** What the user knows to be replaced; another window may have saved something else meanwhile. */
-  let seenNote: unknown = card.note;
+  const seen = rememberSeen<unknown>(card.note);
 
   function putNote(note: CardNote, draft: DashboardConfig): void {
     const current = card.id ? findCard(card.id, draft) : findWorkspace(workspaceId, draft)?.blocks[blockIndex];
     if (!current) throw new Error("Этой карточки больше нет. Скопируй текст заметки, чтобы не потерять его.");
-    assertAsSeen(current.note, seenNote, note);
+    seen.check(current.note, note);
     current.note = note;
   }
 
@@ -39,13 +38,9 @@ export function createNoteSaver(card: CardRecord, blockIndex: number): (editor: 
       showNotification({ type: "success", title: "Заметка сохранена", message: card.title });
       return true;
     } catch (error) {
-      if (!(error instanceof ChangedElsewhereError)) {
-        showErrorNotification(error, "Не удалось сохранить заметку.");
-        return false;
-      }
-      if (!(await askToReplace(error.current))) return false;
-      seenNote = error.current;
-      return save(note);
+      if (error instanceof ChangedElsewhereError) return (await askToReplace(error.current)) && save(note);
+      showErrorNotification(error, "Не удалось сохранить заметку.");
+      return false;
     }
   }
 

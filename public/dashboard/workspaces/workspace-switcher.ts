@@ -3,7 +3,7 @@ import { createButton, createIconButton, labelButton, setPressed } from "../../u
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
-import { ChangedElsewhereError } from "../as-seen.ts";
+import { rememberSeen } from "../as-seen.ts";
 import { findWorkspace, getActiveWorkspace } from "../document.ts";
 import { closeEditor, closeOrContinue, findEditor, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
@@ -99,7 +99,7 @@ function editWorkspace(id: string): void {
   const workspace = findWorkspace(id);
   if (!workspace) return; // another window has deleted it a moment ago
   const { title, icon } = workspace;
-  let seen = { title, icon };
+  const seen = rememberSeen({ title, icon }, (current) => `${current.icon} ${current.title}`);
   const close = () => {
     closeEditor(editor);
     render();
@@ -115,8 +115,6 @@ function editWorkspace(id: string): void {
         await saveWorkspaceMeta(id, seen, newTitle, newIcon);
         close();
       } catch (error) {
-        // What has been typed still stands there, to be saved once more.
-        if (error instanceof ChangedElsewhereError) seen = error.current;
         showErrorNotification(error, "Не удалось сохранить workspace.");
       }
     },

@@ -4,7 +4,7 @@ import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../mo
 import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
 import { showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { assertAsSeen } from "../as-seen.ts";
+import type { Seen } from "../as-seen.ts";
 import { demand, findWorkspace, getActiveWorkspace, workspaceContainsProjectCards } from "../document.ts";
 import { closeEditor, closeUntouchedEditors, findEditor } from "../editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
@@ -125,10 +125,9 @@ export async function deleteArchivedWorkspace(workspaceId: string): Promise<bool
     : deleteArchivedWorkspaceWithConfigSave(workspace);
 }
 
-/** Fails with `ChangedElsewhereError` unless the workspace is still called as it was when the editing began. */
 export async function saveWorkspaceMeta(
   workspaceId: string,
-  seen: Pick<WorkspaceRecord, "title" | "icon">,
+  seen: Seen<Pick<WorkspaceRecord, "title" | "icon">>,
   newTitle: string,
   newIcon: string,
 ): Promise<void> {
@@ -142,7 +141,7 @@ export async function saveWorkspaceMeta(
       const workspace = demand(findWorkspace(workspaceId, draft));
       const { title, icon } = workspace;
       const wanted = { title: uniqueTitle, icon: newIcon.trim() };
-      assertAsSeen({ title, icon }, { title: seen.title, icon: seen.icon }, wanted, () => `${icon} ${title}`);
+      seen.check({ title, icon }, wanted);
       Object.assign(workspace, wanted);
     },
     { undoOnFailure: true },
