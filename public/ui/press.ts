@@ -24,9 +24,7 @@ function release(): void {
 
 const CONTROLS = "a, button, input, label, select, summary, textarea, [contenteditable], [tabindex]";
 /** What the first press of a click, a double click or a triple one has met. */
-let pressed: HTMLElement | null = null;
-/** The very part of it that lay under the pointer, such as its icon. */
-let pressedPart: Node | null = null;
+let pressed: Element | null = null;
 let isAstray = false;
 let lastPress = 0;
 /** Browsers count clicks up to half a second apart, which is how fast one ticks off a list. */
@@ -39,30 +37,16 @@ const DOUBLE_CLICK_MS = 300;
 window.addEventListener(
   "mousedown",
   (event) => {
-    const part = event.target instanceof Element ? event.target : null;
-    const control = part?.closest<HTMLElement>(CONTROLS) ?? null;
+    const control = (event.target as Element).closest(CONTROLS);
     const isDouble = event.detail > 1 && event.timeStamp - lastPress < DOUBLE_CLICK_MS;
     isAstray = isDouble && pressed !== null && control !== pressed;
     lastPress = event.timeStamp;
-    if (isAstray) {
-      drop(event);
-    } else {
-      pressed = control;
-      pressedPart = part;
-    }
+    if (isAstray) drop(event);
+    else pressed = control;
   },
   { capture: true },
 );
 
-/** A browser tells of no click whose first half has met what is gone. Where that was a part of a control, it is clicked. */
-window.addEventListener(
-  "mouseup",
-  ({ button, target }) => {
-    const isPartGone = button === 0 && pressedPart?.isConnected === false;
-    if (isPartGone && pressed?.isConnected && pressed.contains(target as Node)) pressed.click();
-  },
-  { capture: true },
-);
 window.addEventListener("click", (event) => isAstray && event.detail > 1 && drop(event), { capture: true });
 
 function drop(event: MouseEvent): void {

@@ -28,9 +28,17 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
   await page.locator('.link-button [data-icon="globe"]').nth(7).waitFor();
   assert.ok(waiting.length < CONNECTIONS);
 
+  // Whoever presses on an icon just when another takes its place still opens the link.
+  await page.context().route("https://0.example/", (route) => route.fulfill({ body: "ok" }));
+  const { x = 0, y = 0 } = (await page.locator(".link-button-icon").first().boundingBox()) ?? {};
+  await page.mouse.move(x + 9, y + 9);
+  await page.mouse.down();
   sitesAnswer = true;
   for (const route of waiting) await route.fallback();
   await page.locator(".link-button img").nth(7).waitFor();
+  const opened = page.context().waitForEvent("page");
+  await page.mouse.up();
+  await (await opened).waitForURL("https://0.example/");
 });
 
 test("a picture that would take long to draw is no icon", async (context) => {

@@ -4,7 +4,6 @@ import { openPieces } from "../pieces.ts";
 
 declare global {
   var deletions: number;
-  var clicks: number;
 }
 
 test("the second press of a double click does nothing to what has taken the first one's place", async (context) => {
@@ -22,20 +21,4 @@ test("the second press of a double click does nothing to what has taken the firs
   assert.deepEqual(await page.evaluate(() => [deletions, document.activeElement?.tagName]), [0, "INPUT"]);
   await page.getByText("Удалить").click();
   assert.equal(await page.evaluate(() => deletions), 1);
-});
-
-test("a press is a click also when the icon under it is replaced meanwhile", async (context) => {
-  const { page } = await openPieces(context);
-  await page.evaluate(() => {
-    globalThis.clicks = 0;
-    document.body.innerHTML = "<button><i>Значок</i></button>";
-    document.querySelector("button")?.addEventListener("click", () => (clicks += 1));
-  });
-  await page.getByText("Значок").hover();
-  await page.mouse.down();
-  await page.evaluate(() => document.querySelector("i")?.replaceWith("Картинка"));
-  await page.mouse.up();
-  assert.equal(await page.evaluate(() => clicks), 1);
-  await page.getByText("Картинка").click();
-  assert.equal(await page.evaluate(() => clicks), 2);
 });
