@@ -9,7 +9,7 @@ export const MAX_NOTE_CHARS = 20000;
 /** Blocks of a note, and items of one list. */
 export const MAX_NOTE_BLOCKS = 100;
 /** Of one paragraph or list item. */
-const MAX_NOTE_RUNS = 500;
+export const MAX_NOTE_RUNS = 500;
 export const NOTE_SIZES: readonly NoteTextSize[] = Object.freeze(["small", "normal", "large"] as const);
 
 export type NoteLimit = "characters" | "blocks" | "items" | "runs";

@@ -1,6 +1,6 @@
 /** A card's note as elements that can be edited, and back. */
 
-import { MAX_NOTE_BLOCKS, normalizeCardNote } from "../../../model/card-note.ts";
+import { MAX_NOTE_BLOCKS, MAX_NOTE_RUNS, normalizeCardNote } from "../../../model/card-note.ts";
 import type { CardNote, NoteBlock, NoteRun } from "../../../model/dashboard.ts";
 import { element } from "../../ui/element.ts";
 
@@ -37,12 +37,13 @@ export function readWholeNote(editor: HTMLElement): CardNote {
   return { version: 1, blocks: blocks.length > MAX_NOTE_BLOCKS ? joinParagraphs(blocks) : blocks };
 }
 
-/** Neighbouring paragraphs as one with line breaks, which looks the same and takes the room of one. */
+/** Neighbouring paragraphs as one with line breaks, as far as their formatting has room in one: all lines are kept. */
 function joinParagraphs(blocks: NoteBlock[]): NoteBlock[] {
   const joined: NoteBlock[] = [];
   for (const block of blocks) {
     const last = joined.at(-1);
-    if (last?.type === "paragraph" && block.type === "paragraph") {
+    const areParagraphs = last?.type === "paragraph" && block.type === "paragraph";
+    if (areParagraphs && last.runs.length + block.runs.length < MAX_NOTE_RUNS) {
       if (last.runs.at(-1)?.text === "\n") last.runs.pop(); // only keeps the line open
       last.runs.push({ text: "\n", ...PLAIN }, ...block.runs);
     } else {

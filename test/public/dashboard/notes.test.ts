@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
+import { getCardNoteText } from "../../../model/card-note.ts";
 import { openDashboard } from "./dashboard.ts";
 
 const plain = { bold: false, italic: false, underline: false, size: "normal" };
@@ -320,6 +321,27 @@ test("text from elsewhere keeps only the formatting that a note knows", async (c
     paragraph({ text: "\n", ...plain }),
     paragraph({ text: "a  b\nc", ...plain }),
   ]);
+});
+
+test("a pasted text of hundreds of lines is kept line by line, however it is formatted", async (context) => {
+  const { page, readConfig } = await openDashboard(context);
+  const lines = Array.from({ length: 600 }, (_, index) => (index % 50 === 25 ? "" : `${index} строка`));
+  await openNote(page);
+  await page.locator(".note-editor").evaluate((editor, lines) => {
+    const clipboardData = new DataTransfer();
+    const write = (line: string) => `<p>${line.replace(/^\d+/, "<b>$&</b>") || "<br>"}</p>`;
+    clipboardData.setData("text/html", lines.map(write).join(""));
+    editor.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  }, lines);
+  const readText = () => getCardNoteText(readConfig().workspaces[0]?.blocks[0]?.note).split("\n");
+  for (const ending of ["", " и ещё"]) {
+    await page.keyboard.type(ending);
+    await page.getByRole("button", { name: "Сохранить заметку" }).click();
+    await page.locator(".dialog").waitFor({ state: "detached" });
+    assert.deepEqual(readText(), lines.with(-1, `599 строка${ending}`));
+    await openNote(page);
+    await page.keyboard.press("Control+End");
+  }
 });
 
 test("a note is refused when a part would be lost, and finds its card wherever that stands by then", async (context) => {
