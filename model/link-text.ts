@@ -28,16 +28,13 @@ export function getWebAddress(value: unknown): URL | null {
   return url?.protocol === "http:" || url?.protocol === "https:" ? url : null;
 }
 
-/**
- * What somebody typed as the address of a site. "https://" goes only before what can be one: a path, a word or the
- * address of a mailbox would become a site that nobody meant.
- */
+/** What somebody typed as the address of a site. A path or a mailbox would become a site that nobody meant. */
 export function readTypedAddress(value: unknown): URL | null {
   const text = stripOuterQuotes(value).trim();
   const url = getWebAddress(text);
-  if (!url || /^https?:\/\//i.test(text)) return url;
-  const isSite = /[^.]\.[^.]|^localhost$|^\[/.test(url.hostname) || /^[a-z\d-]{2,}(:\d+|\/)/i.test(text);
-  return isSite && url.username === "" && !/^\/|\\/.test(text) ? url : null;
+  if (/^https?:\/\//i.test(text)) return url;
+  const isPath = /^([a-z]:|\/)|\\/i.test(text);
+  return isPath || url?.username ? null : url;
 }
 
 /** The program's path inside the value of a command link; empty when it names none. */

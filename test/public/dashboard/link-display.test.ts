@@ -48,13 +48,16 @@ test("only what can be a site's address becomes one", () => {
     ["www.My-Site.ru", "https://www.my-site.ru/"],
     ["localhost:3000/a", "https://localhost:3000/a"],
     ["http://nas/photos", "http://nas/photos"],
+    ["nas:5000", "https://nas:5000/"],
+    ["intranet", "https://intranet/"],
     ["C:\\Users\\Иван\\Мои документы", ""],
     ['"D:\\site.ru"', ""],
     ["\\\\server.local\\share", ""],
     ["/home/ivan.old/site", ""],
     ["mailto:ivan@example.ru", ""],
     ["ftp://example.ru", ""],
-    ["заметки", ""],
+    ["ivan@example.ru", ""],
+    ["D:/site", ""],
   ] as const;
   for (const [typed, stored] of cases) assert.equal(LINK_TYPES.url.read(typed), stored, typed);
   // The interpreter needs the quotes of a command.
