@@ -2,7 +2,6 @@
 
 import type { HealthReport } from "../model/health.ts";
 import { createAiBridge } from "./ai-bridge/bridge.ts";
-import { catchUp } from "./dashboard/catch-up.ts";
 import {
   announceDashboard,
   reloadAfterCardsImport,
@@ -66,14 +65,13 @@ export function createPage() {
   const api = Object.freeze({ getHealth, ...recoveryApi, ...tasksApi });
   return { ...page, api, start: () => startPage(page) };
 
-  /** Somebody else may have changed the data meanwhile, and a check that failed has left the page without a screen. */
+  /** A check that failed has left the page without a screen. */
   function returnToDashboard(): void {
     if (runtime.getState().phase === "error") {
       hideScreen(); // there is nothing to show yet
       void runtime.retry();
     } else {
       announceDashboard();
-      void catchUp();
     }
   }
 }

@@ -21,8 +21,6 @@ import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const ENTRY_MS = 700;
 let isEntryPlayed = false;
-/** What an import has stored and the page could not load: it still shows the cards from before. */
-let missedReload: Pick<CardsApplyResult, "reload"> | null = null;
 
 /** Sets up what works in every mode: nothing here reads the stored data. */
 export function setUpDashboard(neighbours: Neighbours): void {
@@ -34,9 +32,7 @@ export function setUpDashboard(neighbours: Neighbours): void {
   askBeforeLeaving(() => hasTypedText() || hasUnsavedChange());
   updateHeaderControls();
   neighbours.capabilities.subscribe(updateHeaderControls);
-  prepareScreen("dashboardScreen", () => {
-    if (missedReload) reloadAfterCardsImport(missedReload).catch((error) => console.warn(error));
-  });
+  prepareScreen("dashboardScreen", catchUp);
   const lookAgain = () => {
     if (document.visibilityState === "visible") void catchUp();
   };
@@ -58,7 +54,6 @@ export async function startDashboard(restored: RestoreResult | null, isCurrent: 
           (error) => console.warn(error),
         );
     await Promise.all([config, showsTasks && updateTasks()]);
-    missedReload = null;
   }
   returnToView();
   dashboard.normalModeActive = true;
@@ -74,16 +69,14 @@ export function suspendDashboard(): void {
 }
 
 /**
- * Takes over what an import of cards has stored, whether the dashboard is on the screen or not. Where that fails, it is
- * tried again before the user sees the dashboard; a save that comes first is refused, as it builds on an older version.
+ * Takes over what an import of cards has stored, whether the dashboard is on the screen or not. Where that fails, it
+ * catches up as soon as it is shown.
  */
 export async function reloadAfterCardsImport(result: Pick<CardsApplyResult, "reload">): Promise<void> {
-  missedReload = result;
   returnToView(); // once the document is here, it would close what the user has opened meanwhile
   await reloadConfig();
   if (result.reload.tasks) await updateTasks();
   else updateProjectsOfTasks();
-  missedReload = null;
 }
 
 /** Tells the tours that the dashboard is there, if it is. */
