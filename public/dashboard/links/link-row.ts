@@ -72,9 +72,7 @@ async function deleteLink(linkKey: string, link: LinkRecord | undefined): Promis
   const cardId = place.card.id ?? "";
   const { links } = place.card;
   const neighbour = links[place.index - 1] ?? links[place.index + 1];
-  const form = findEditor("link", linkKey);
-  closeEditor(findEditor("linkDeletion", linkKey));
-  closeEditor(form);
+  for (const kind of ["linkDeletion", "link"] as const) closeEditor(findEditor(kind, linkKey));
   if (neighbour) requestScrollToLink(getLinkKey(neighbour));
   else requestScrollToBlockBottom(cardId);
   try {
@@ -93,7 +91,6 @@ async function deleteLink(linkKey: string, link: LinkRecord | undefined): Promis
     await saved;
   } catch {
     // The status line tells it. The link waits for its confirmation again, if it is still there.
-    if (form) returnEditor({ kind: "link", ownerId: linkKey, element: form });
     if (findLink(linkKey)) {
       returnEditor({ kind: "linkDeletion", ownerId: linkKey, element: createDeleteConfirmation(linkKey) });
     }
