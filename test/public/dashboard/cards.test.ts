@@ -124,3 +124,22 @@ test("on a small laptop the first and the last status of a project can be reache
     await page.getByText(`Статус проекта: ${status}`, { exact: true }).waitFor();
   }
 });
+
+test("the whole dashboard is in view, and so is the way to add a link to a long list", async (context) => {
+  const links = Array.from({ length: 30 }, (_, index) => ({ label: `${index}`, type: "command", value: "a" }));
+  const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }, { links }] }] });
+  const measure = () =>
+    page.locator("#grid .card").evaluateAll((cards) => cards.map((card) => card.getBoundingClientRect().bottom));
+  assert.ok(Math.max(...(await measure())) < 900);
+
+  await page.click("#editModeToggle");
+  const add = page.getByRole("button", { name: "Добавить ссылку" }).first();
+  const isInSight = await add.evaluate((button) => {
+    const { left, top } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(left + 9, top + 9));
+  });
+  assert.ok(isInSight);
+  await add.click();
+  const [card, widget] = await measure();
+  assert.equal(card, widget, "the form leaves no hole beside it");
+});
