@@ -41,13 +41,22 @@ export async function changeProjects(
     }
     return isApplied;
   } catch (error) {
-    showStatus("Ошибка управления связями проектов", "error", 3600);
+    // By another window, or by an earlier try whose answer was lost.
+    const isMadeAlready = errorCode(error) === MADE_ALREADY;
+    if (!isMadeAlready) showStatus("Ошибка управления связями проектов", "error", 3600);
     await refreshProjectLifecycleState(error);
+    if (isMadeAlready) return true;
     throw error;
   }
 }
 
-const LIFECYCLE_CONFLICTS = ["TASKS_REVISION_CONFLICT", "CONFIG_CHECKSUM_CONFLICT", "PROJECT_LIFECYCLE_PREVIEW_STALE"];
+const MADE_ALREADY = "PROJECT_LIFECYCLE_NO_CHANGE";
+const LIFECYCLE_CONFLICTS = [
+  "TASKS_REVISION_CONFLICT",
+  "CONFIG_CHECKSUM_CONFLICT",
+  "PROJECT_LIFECYCLE_PREVIEW_STALE",
+  MADE_ALREADY,
+];
 
 /** Loads both documents again when the change met a newer state of one of them, or may have been made after all. */
 async function refreshProjectLifecycleState(error: unknown): Promise<void> {
