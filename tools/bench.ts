@@ -15,8 +15,9 @@ import { createAiBridgeTaskImportService } from "../src/ai-bridge/tasks-import/p
 import { createInitialConfig } from "../src/dashboard/complete-config.ts";
 import { saveConfigQueued } from "../src/dashboard/store.ts";
 import { recoveryGate } from "../src/gate/gate.ts";
-import { removeFolderWithRetries, serializeJson } from "../src/storage/atomic-json.ts";
+import { serializeJson } from "../src/storage/atomic-json.ts";
 import { disk } from "../src/storage/disk.ts";
+import { removeFolderWithRetries } from "../src/storage/retries.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../src/storage/snapshots.ts";
 import { createTaskId } from "../src/tasks/input.ts";
 import { createTasksService } from "../src/tasks/operations.ts";

@@ -1,7 +1,7 @@
 import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
-import { isChecksum } from "../storage/atomic-json.ts";
+import { isChecksum } from "../storage/checksum.ts";
 import { findOtherMembers } from "./request-walk.ts";
 import { isToken } from "./token-registry.ts";
 

@@ -2,7 +2,7 @@
 
 import { createHash } from "node:crypto";
 import { stableStringify, writeSorted } from "../../model/json.ts";
-import { checksumText } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 
 /**
  * SHA-256 of the ordered JSON text. It takes the tasks of a state one by one: to hold the text of thousands in memory

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
-import { checksumText } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import { measureJson } from "./stable-json.ts";
 
 export type ClosedTokenState = "consumed" | "failed" | "uncertain" | "invalidated";

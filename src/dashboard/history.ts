@@ -2,16 +2,11 @@
 
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
-import {
-  isJson,
-  parseJsonText,
-  readTextIfExists,
-  removeFileWithRetries,
-  writeTextAtomic,
-} from "../storage/atomic-json.ts";
-import { getSortingTime, isStubborn, removeCopies } from "../storage/copy-removal.ts";
+import { isJson, parseJsonText, readTextIfExists, writeTextAtomic } from "../storage/atomic-json.ts";
+import { createTimestamp, getSortingTime, isStubborn, removeCopies } from "../storage/copies.ts";
 import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
-import { createTimestamp, getPaths } from "../storage/paths.ts";
+import { getPaths } from "../storage/paths.ts";
+import { removeFileWithRetries } from "../storage/retries.ts";
 import { StoredText } from "../storage/stored-text.ts";
 
 const DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT = 30;

@@ -14,7 +14,8 @@ import {
 import { cloneJson, isPlainObject, type JsonObject, listOf, stableClone } from "../../model/json.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
 import { createWorkspaceId } from "../../model/workspace-ids.ts";
-import { checksumText, serializeJson } from "../storage/atomic-json.ts";
+import { serializeJson } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import { type CardReference, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 

@@ -5,10 +5,9 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
 import { recoveryGate } from "../gate/gate.ts";
 import { ensureFolder, writeTextAtomic } from "../storage/atomic-json.ts";
-import { serializeDocument } from "../storage/document-text.ts";
 import { CONFIG_PATH, DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
-import { type StoredText, verifyStoredText } from "../storage/stored-text.ts";
+import { type StoredText, serializeDocument, verifyStoredText } from "../storage/stored-text.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import {

@@ -8,7 +8,7 @@ import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/tasks/validate.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { createPublicTaskStorageStatus } from "../health.ts";
-import { checksumText } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { describeFailure } from "./recovery-error.ts";

@@ -3,16 +3,11 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
-import {
-  ensureFolder,
-  readJsonFile,
-  removeFolderWithRetries,
-  writeJsonAtomic,
-  writeTextAtomic,
-} from "../storage/atomic-json.ts";
-import { removeCopies } from "../storage/copy-removal.ts";
+import { ensureFolder, readJsonFile, writeJsonAtomic, writeTextAtomic } from "../storage/atomic-json.ts";
+import { createTimestamp, removeCopies } from "../storage/copies.ts";
 import { disk } from "../storage/disk.ts";
-import { createTimestamp, getPaths } from "../storage/paths.ts";
+import { getPaths } from "../storage/paths.ts";
+import { removeFolderWithRetries } from "../storage/retries.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 
 const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";

@@ -10,7 +10,7 @@ import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { inspectCardIds, validateWorkspaceIds } from "../dashboard/card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { HISTORY_COPY_NAME } from "../dashboard/history.ts";
-import { checksumText } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import { MANIFEST_FILE_NAME } from "../storage/snapshot-folders.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";

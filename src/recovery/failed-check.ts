@@ -1,6 +1,6 @@
 import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { BlockingIssue, GateState } from "../../model/health.ts";
-import { TRANSACTION_RECOVERY_CODE } from "../storage/leftover-transaction.ts";
+import { TRANSACTION_RECOVERY_CODE } from "../storage/transaction-journal.ts";
 
 /** What was being checked when a failure came up. */
 export type CheckStage =

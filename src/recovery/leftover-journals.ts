@@ -3,10 +3,9 @@
 import path from "node:path";
 import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryTransactionSummary } from "../../model/recovery.ts";
-import { checksumText } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import { disk } from "../storage/disk.ts";
-import { isUnprepared, listTransactionFolders } from "../storage/leftover-transaction.ts";
-import { JOURNAL_FILE_NAME } from "../storage/transaction-journal.ts";
+import { isUnprepared, JOURNAL_FILE_NAME, listTransactionFolders } from "../storage/transaction-journal.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";
 import { readStoredJson } from "./stored-json.ts";
 

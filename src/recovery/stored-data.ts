@@ -6,9 +6,10 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/tasks/validate.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
-import { ensureFolder, parseJsonText, removeFileWithRetries } from "../storage/atomic-json.ts";
+import { ensureFolder, parseJsonText } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
+import { removeFileWithRetries } from "../storage/retries.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import { AuthoritativeStateError } from "./failed-check.ts";
 

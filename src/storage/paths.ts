@@ -17,11 +17,6 @@ export function getPaths(dataFolder: string = DATA_FOLDER) {
   };
 }
 
-/** A moment as it stands in the names of copies and snapshots. */
-export function createTimestamp(date = new Date()): string {
-  return date.toISOString().replace(/[:.]/g, "-");
-}
-
 export function getTransactionsFolder(dataFolder: string): string {
   return path.join(dataFolder, "transactions");
 }

@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer";
 import path from "node:path";
 import { isPlainObject, ownMember, toText } from "../../model/json.ts";
-import { getSortingTime } from "./copy-removal.ts";
+import { getSortingTime } from "./copies.ts";
 import { disk, stampOf } from "./disk.ts";
 import { getPaths } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";

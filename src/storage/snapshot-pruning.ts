@@ -1,6 +1,6 @@
-import { type RetryOptions, removeFolderWithRetries } from "./atomic-json.ts";
-import { isStubborn, removeCopies } from "./copy-removal.ts";
+import { isStubborn, removeCopies } from "./copies.ts";
 import { createSafeErrorLog } from "./public-error.ts";
+import { type RetryOptions, removeFolderWithRetries } from "./retries.ts";
 import {
   forgetSnapshotFolder,
   idInFolderName,

@@ -6,14 +6,14 @@ import {
   ensureFolder,
   parseJsonText,
   readJsonFile,
-  removeFolderWithRetries,
-  runWithFilesystemRetries,
   verifyJsonFile,
   writeJsonAtomic,
   writeTextAtomic,
 } from "./atomic-json.ts";
+import { createTimestamp } from "./copies.ts";
 import { disk } from "./disk.ts";
-import { createTimestamp, getPaths } from "./paths.ts";
+import { getPaths } from "./paths.ts";
+import { removeFolderWithRetries, runWithFilesystemRetries } from "./retries.ts";
 import {
   compareFolders,
   isCopyIntact,

@@ -1,7 +1,9 @@
-import { createHash } from "node:crypto";
+import { isUtf8 } from "node:buffer";
 import { errorCode } from "../../model/coded-error.ts";
-import { decodeText, type RetryOptions, runWithFilesystemRetries, verifyJsonFile } from "./atomic-json.ts";
+import { verifyJsonFile } from "./atomic-json.ts";
+import { checksumText } from "./checksum.ts";
 import { disk } from "./disk.ts";
+import { type RetryOptions, runWithFilesystemRetries } from "./retries.ts";
 
 /** What a file holds, byte for byte. Decoding and hashing a large document take a while: each is done once, if at all. */
 export class StoredText {
@@ -20,7 +22,7 @@ export class StoredText {
   }
 
   get checksum(): string {
-    this.#checksum ??= createHash("sha256").update(this.bytes).digest("hex");
+    this.#checksum ??= checksumText(this.bytes);
     return this.#checksum;
   }
 
@@ -51,4 +53,40 @@ export function verifyStoredText(file: string, written: StoredText): void {
 
 function isStored(file: string, { bytes }: StoredText): boolean {
   return disk.stat(file) !== null && runWithFilesystemRetries(() => disk.holds(file, bytes));
+}
+
+/**
+ * The text of a document, the same that `serializeJson` gives, put together from those of the entries of its main list.
+ * A text of some hundred kilobytes takes several times longer to make in one piece, and this way a caller can keep
+ * what it knows of an entry.
+ */
+export function serializeDocument<ListName extends string, Entry extends object>(
+  document: Record<ListName, Entry[]>,
+  listName: ListName,
+  encode: (entry: Entry) => Buffer = encodeEntry,
+): StoredText {
+  const frame = `${JSON.stringify({ ...document, [listName]: [] }, null, 2)}\n`;
+  const [first, ...others] = document[listName].map(encode);
+  if (!first) return new StoredText(frame);
+  // Inside of a text a line break is escaped, so this is the member itself.
+  const emptyList = `\n  "${listName}": []`;
+  const end = frame.indexOf(emptyList) + emptyList.length - 1;
+  const beginning = Buffer.from(frame.slice(0, end));
+  const ending = Buffer.from(`\n  ${frame.slice(end)}`);
+  return new StoredText(Buffer.concat([beginning, first.subarray(1), ...others, ending]));
+}
+
+/** An entry as it stands in the file after another one: with the comma before it, and indented. */
+export function encodeEntry(entry: object): Buffer {
+  const withinLists = Buffer.from(JSON.stringify([[0, entry]], null, 2));
+  return withinLists.subarray("[\n  [\n    0".length, -"\n  ]\n]".length);
+}
+
+/**
+ * The text of a file's bytes. What isn't UTF-8 must not pass for JSON: read with "\uFFFD" for every lost letter, it would
+ * be written back so by the next change.
+ */
+export function decodeText(bytes: Buffer): string {
+  const text = bytes.toString("utf8");
+  return isUtf8(bytes) ? text : `\uFFFD${text}`;
 }

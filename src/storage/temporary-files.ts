@@ -1,11 +1,11 @@
 /** Temporary files of writes that a killed program has not finished. */
 
 import path from "node:path";
-import { removeFileWithRetries } from "./atomic-json.ts";
-import { removeCopies } from "./copy-removal.ts";
+import { removeCopies } from "./copies.ts";
 import { disk } from "./disk.ts";
 import { DATA_FOLDER } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
+import { removeFileWithRetries } from "./retries.ts";
 
 /** Deletes what interrupted writes of the two documents left beside them; returns how many files that were. */
 export function cleanupStaleTransactionTempFiles({ dataFolder = DATA_FOLDER }: { dataFolder?: string } = {}): number {

@@ -1,17 +1,20 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import type { JsonObject } from "../../model/json.ts";
+import { CodedError } from "../../model/coded-error.ts";
+import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import {
-  checksumText,
   ensureFolder,
-  removeFileWithRetries,
-  removeFolderWithRetries,
+  parseJsonText,
+  readJsonFile,
+  readTextIfExists,
   writeJsonAtomic,
   writeTextAtomic,
 } from "./atomic-json.ts";
-import { disk } from "./disk.ts";
+import { checksumText } from "./checksum.ts";
+import { type DiskEntry, disk } from "./disk.ts";
 import { getTransactionsFolder } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
+import { removeFileWithRetries, removeFolderWithRetries } from "./retries.ts";
 
 /** Raises when the two texts are no consistent configuration and task file. */
 export type ValidatePair = (pair: { configText: string; tasksText: string; label: string }) => void;
@@ -91,6 +94,12 @@ export interface CoordinatedTransactionJournal {
 
 export type TransactionJournal = ConfigTransactionJournal | CoordinatedTransactionJournal;
 
+/** Start-up knows by this code that a transaction could not be resolved. */
+export const TRANSACTION_RECOVERY_CODE = "CARD_ID_MIGRATION_RECOVERY_REQUIRED";
+
+/** What a preparation that never finished can leave: no target was touched yet. */
+const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
+
 /** Writes a text from before and one from after the change into the transaction's folder. */
 export type WriteCopies = (
   previous: [name: string, text: string],
@@ -166,4 +175,92 @@ export function removeTransactionFolder(transactionFolder: string): void {
   } catch (error) {
     console.error(createSafeErrorLog("transaction_folder_removal", error));
   }
+}
+
+/** Every folder in "transactions"; none where that doesn't exist. */
+export function listTransactionFolders(dataFolder: string): string[] {
+  const parent = getTransactionsFolder(dataFolder);
+  const entries = disk.stat(parent) ? disk.list(parent) : [];
+  return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
+}
+
+/** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
+export function isUnprepared(entries: DiskEntry[]): boolean {
+  return entries.every(({ name, isFile }) => isFile && name !== JOURNAL_FILE_NAME && UNPREPARED_FILE.test(name));
+}
+
+/** The journal of a transaction folder, refused unless it is one that this program could have written. */
+export function readTransactionJournal(transactionFolder: string): TransactionJournal {
+  const { value } = readJsonFile(path.join(transactionFolder, JOURNAL_FILE_NAME), JOURNAL_FILE_NAME);
+  return validateTransactionJournal(value, transactionFolder);
+}
+
+/** Whether nothing is left to do but to remove the journal. */
+export function isOver({ phase }: TransactionJournal): boolean {
+  return phase === "completed" || phase === "rolled_back";
+}
+
+/** The text of a copy, proven by the journal's checksum. */
+export function readTransactionFile(transactionFolder: string, copy: TransactionCopy): string {
+  const details = { transactionFolder, file: copy.name };
+  const text = readTextIfExists(path.join(transactionFolder, copy.name));
+  if (text === null) throw createTransactionRecoveryError(`В transaction отсутствует ${copy.name}.`, details);
+  parseJsonText(text, copy.name);
+  if (checksumText(text) !== copy.checksum) {
+    throw createTransactionRecoveryError(`Контрольная сумма ${copy.name} не совпадает.`, details);
+  }
+  return text;
+}
+
+export function createTransactionRecoveryError(message: string, details: unknown, cause?: unknown): CodedError {
+  return new CodedError(TRANSACTION_RECOVERY_CODE, message, details, 500, cause);
+}
+
+function validateTransactionJournal(journal: unknown, transactionFolder: string): TransactionJournal {
+  const refuse = (message: string, details: object = {}) =>
+    createTransactionRecoveryError(message, { transactionFolder, ...details });
+
+  if (!isPlainObject(journal)) throw refuse("Transaction journal повреждён.");
+  const { transactionVersion, type, phase, targetFile, files, targets } = journal;
+
+  if (transactionVersion === CONFIG_TRANSACTION_VERSION) {
+    if (!includes(ALLOWED_CONFIG_TRANSACTION_TYPES, type)) {
+      throw refuse("Transaction неизвестного типа заблокирован.", { transactionType: type });
+    }
+    if (targetFile !== "config.json") {
+      throw refuse("Transaction с неизвестным targetFile заблокирован.", { targetFile });
+    }
+    if (!namesCopies(files, CONFIG_PREVIOUS_FILE_NAME, CONFIG_NEXT_FILE_NAME)) {
+      throw refuse("Transaction journal не содержит корректное описание файлов.");
+    }
+  } else if (transactionVersion === COORDINATED_TRANSACTION_VERSION) {
+    if (!includes(ALLOWED_COORDINATED_TRANSACTION_TYPES, type)) {
+      throw refuse("Coordinated transaction неизвестного типа заблокирован.", { transactionType: type });
+    }
+    if (!includes(COORDINATED_PHASES, phase)) {
+      throw refuse("Coordinated transaction содержит неизвестную фазу.", { phase });
+    }
+    if (
+      !isPlainObject(targets) ||
+      !namesCopies(targets["config.json"], CONFIG_PREVIOUS_FILE_NAME, CONFIG_NEXT_FILE_NAME) ||
+      !namesCopies(targets["tasks.json"], TASKS_PREVIOUS_FILE_NAME, TASKS_NEXT_FILE_NAME)
+    ) {
+      throw refuse("Coordinated transaction journal не содержит корректное описание пары файлов.");
+    }
+  } else {
+    throw refuse("Неподдерживаемая версия transaction journal.", { transactionVersion });
+  }
+  return journal as unknown as TransactionJournal;
+}
+
+function namesCopies(copies: unknown, previousName: string, nextName: string): boolean {
+  return isPlainObject(copies) && namesCopy(copies.previous, previousName) && namesCopy(copies.next, nextName);
+}
+
+function namesCopy(copy: unknown, name: string): boolean {
+  return isPlainObject(copy) && copy.name === name && typeof copy.checksum === "string";
+}
+
+function includes(allowed: readonly unknown[], value: unknown): boolean {
+  return allowed.includes(value);
 }

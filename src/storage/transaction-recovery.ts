@@ -1,26 +1,22 @@
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
-import { readTextIfExists, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { isJson, readTextIfExists, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { checksumText } from "./checksum.ts";
 import { disk } from "./disk.ts";
-import {
-  classifyTargetState,
-  createTransactionRecoveryError,
-  isForeignPair,
-  isNext,
-  isOver,
-  isUnprepared,
-  isWhole,
-  listTransactionFolders,
-  readTransactionFile,
-  readTransactionJournal,
-  TRANSACTION_RECOVERY_CODE,
-} from "./leftover-transaction.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,
+  createTransactionRecoveryError,
+  isOver,
+  isUnprepared,
   JOURNAL_FILE_NAME,
+  listTransactionFolders,
+  readTransactionFile,
+  readTransactionJournal,
   removeTransactionFolder,
+  TRANSACTION_RECOVERY_CODE,
+  type TransactionCopies,
   type TransactionCopy,
   type TransactionJournal,
   updateJournalPhase,
@@ -106,6 +102,19 @@ function isPairSound(dataFolder: string, validatePair: ValidatePair | undefined)
   const tasksText = readTextIfExists(tasksPath);
   if (configText === null || tasksText === null) return false;
   return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_changed" }) === null;
+}
+
+/** A target file as a start finds it, judged against the copies that its journal names. */
+type TransactionTargetState =
+  | { state: "missing"; text: null; checksum: null }
+  | { state: "invalid"; text: string; checksum: string }
+  | WholeTargetState;
+
+/** A target file that holds valid JSON, of whatever origin. */
+interface WholeTargetState {
+  state: "previous_and_next" | "next" | "previous" | "unknown";
+  text: string;
+  checksum: string;
 }
 
 interface PairTexts {
@@ -256,4 +265,44 @@ function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts &
   } catch (error) {
     return errorMessage(error);
   }
+}
+
+function classifyTargetState(file: string, copies: TransactionCopies): TransactionTargetState {
+  const text = readTextIfExists(file);
+  if (text === null) return { state: "missing", text, checksum: null };
+  const checksum = checksumText(text);
+  if (!isJson(text)) return { state: "invalid", text, checksum };
+  const holdsPrevious = checksum === copies.previous.checksum;
+  const holdsNext = checksum === copies.next.checksum;
+  if (holdsPrevious && holdsNext) return { state: "previous_and_next", text, checksum };
+  if (holdsNext) return { state: "next", text, checksum };
+  return { state: holdsPrevious ? "previous" : "unknown", text, checksum };
+}
+
+function isWhole(target: TransactionTargetState): target is WholeTargetState {
+  return target.state !== "missing" && target.state !== "invalid";
+}
+
+/** Whether somebody has edited one of the two files since the change was prepared. */
+function isForeignPair(
+  journal: CoordinatedTransactionJournal,
+  config: TransactionTargetState,
+  tasks: TransactionTargetState,
+): boolean {
+  return isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
+}
+
+/** Neither copy, nor the damaged file that a restore had set out to replace. */
+function isForeign(
+  target: TransactionTargetState,
+  { type, metadata }: CoordinatedTransactionJournal,
+  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
+): boolean {
+  if (target.state !== "unknown") return false;
+  const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
+  return !replacesDamagedPair || metadata[recordedChecksum] !== target.checksum;
+}
+
+function isNext(target: TransactionTargetState): boolean {
+  return target.state === "next" || target.state === "previous_and_next";
 }

@@ -1,9 +1,10 @@
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
-import { parseJsonText, removeFileWithRetries, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
+import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
+import { removeFileWithRetries } from "./retries.ts";
 import {
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
   CONFIG_NEXT_FILE_NAME,

@@ -16,7 +16,8 @@ import type { ProjectCatalogEntry, ProjectResolution, ProjectResolutions } from 
 import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
-import { checksumText, serializeJson } from "../storage/atomic-json.ts";
+import { serializeJson } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import { getProjectColor, rememberProject, syncProjectAppearance } from "./project-links.ts";
 import { collectAffectedTasks, resolveTaskProjects } from "./project-resolutions.ts";
 

@@ -3,7 +3,7 @@
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import type { LifecycleApplyRequest, LifecycleOperation, ProjectResolution } from "../../model/tasks/api.ts";
-import { isChecksum } from "../storage/atomic-json.ts";
+import { isChecksum } from "../storage/checksum.ts";
 
 export const OPERATION_TYPES = {
   SET_CARD_KIND: "set_card_kind",

@@ -11,7 +11,8 @@ import type {
 import { collectProjectCatalog } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
-import { checksumText, serializeJson } from "../storage/atomic-json.ts";
+import { serializeJson } from "../storage/atomic-json.ts";
+import { checksumText } from "../storage/checksum.ts";
 import type { Clock } from "./input.ts";
 import { buildNextConfig } from "./lifecycle-config.ts";
 import { readApplyRequest, readPreviewRequest, refuse } from "./lifecycle-input.ts";

@@ -1,6 +1,6 @@
 import type { TaskRecord, TaskState } from "../../model/tasks/state.ts";
-import { encodeEntry, serializeDocument } from "../storage/document-text.ts";
 import type { StoredText } from "../storage/stored-text.ts";
+import { encodeEntry, serializeDocument } from "../storage/stored-text.ts";
 
 /** What stands in the file for each stored task, by the record itself: stored records never change. */
 const taskTexts = new WeakMap<TaskRecord, Buffer>();

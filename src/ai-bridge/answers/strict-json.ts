@@ -2,7 +2,7 @@ import type { AnswerFacts } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS, AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
-import { checksumText } from "../../storage/atomic-json.ts";
+import { checksumText } from "../../storage/checksum.ts";
 import { type AnswerLimits, type FailAnswer, inspectJson } from "./inspect-json.ts";
 
 export interface StrictJsonOptions {

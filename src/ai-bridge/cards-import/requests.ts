@@ -11,7 +11,7 @@ import {
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
-import { isChecksum } from "../../storage/atomic-json.ts";
+import { isChecksum } from "../../storage/checksum.ts";
 import { findOtherMembers } from "../request-walk.ts";
 import { isToken } from "../token-registry.ts";
 

@@ -11,7 +11,7 @@ import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_DOMAINS, type AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, toText } from "../../../model/json.ts";
-import { isChecksum } from "../../storage/atomic-json.ts";
+import { isChecksum } from "../../storage/checksum.ts";
 import { type RequestRules, readIdentifiers, readRequest, refuseOtherMembers } from "../request-walk.ts";
 
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];

@@ -7,7 +7,7 @@ import type {
   WorkspaceRecord,
 } from "../../../model/dashboard.ts";
 import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../../model/tasks/state.ts";
-import { isChecksum } from "../../storage/atomic-json.ts";
+import { isChecksum } from "../../storage/checksum.ts";
 import { buildProjectPayload } from "../../tasks/project-links.ts";
 import type { TasksContext } from "../../tasks/store.ts";
 import { createBinding } from "../binding.ts";

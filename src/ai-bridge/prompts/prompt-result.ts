@@ -4,7 +4,7 @@ import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_PROMPT_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, stableClone } from "../../../model/json.ts";
-import { checksumText } from "../../storage/atomic-json.ts";
+import { checksumText } from "../../storage/checksum.ts";
 import { addWarning } from "../context/warnings.ts";
 import { checksumValue } from "../stable-json.ts";
 import { AiBridgePromptError, CODE_PREFIXES } from "./prompt-error.ts";

@@ -2,7 +2,7 @@ import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
-import { isChecksum } from "../../storage/atomic-json.ts";
+import { isChecksum } from "../../storage/checksum.ts";
 import { validateContextPreviewRequest } from "../context/request.ts";
 import { readRequest, refuseOtherMembers } from "../request-walk.ts";
 import { CARDS_SETTING_NAMES, readCardsSettings } from "./cards-settings.ts";

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import { checksumText, readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { checksumText } from "../../../src/storage/checksum.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { createUnifiedSnapshot, listUnifiedSnapshots } from "../../../src/storage/snapshots.ts";
 import { createMemoryDisk } from "../storage/memory-disk.ts";

@@ -7,13 +7,12 @@ import {
   ensureFolder,
   readJsonFile,
   readTextIfExists,
-  removeFolderWithRetries,
-  runWithFilesystemRetries,
   verifyJsonFile,
   writeJsonAtomic,
   writeTextAtomic,
 } from "../../../src/storage/atomic-json.ts";
 import { type Disk, replaceDisk } from "../../../src/storage/disk.ts";
+import { removeFolderWithRetries, runWithFilesystemRetries } from "../../../src/storage/retries.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-"));
 after(() => fs.rmSync(folder, { recursive: true }));

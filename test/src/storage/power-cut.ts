@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import path from "node:path";
-import { checksumText } from "../../../src/storage/atomic-json.ts";
+import { checksumText } from "../../../src/storage/checksum.ts";
 import { replaceDisk } from "../../../src/storage/disk.ts";
 import {
   applyStep,

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
-import { checksumText, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { checksumText } from "../../../src/storage/checksum.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { rotateOperationalProtectedSnapshots } from "../../../src/storage/snapshot-pruning.ts";
 import {

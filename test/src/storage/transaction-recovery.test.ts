@@ -2,13 +2,8 @@ import assert from "node:assert/strict";
 import path from "node:path";
 import { beforeEach, test } from "node:test";
 import { errorMessage } from "../../../model/coded-error.ts";
-import {
-  checksumText,
-  parseJsonText,
-  readTextIfExists,
-  writeJsonAtomic,
-  writeTextAtomic,
-} from "../../../src/storage/atomic-json.ts";
+import { parseJsonText, readTextIfExists, writeJsonAtomic, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { checksumText } from "../../../src/storage/checksum.ts";
 import { createPreparedConfigTransaction } from "../../../src/storage/config-transaction.ts";
 import { disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { cleanupStaleTransactionTempFiles } from "../../../src/storage/temporary-files.ts";

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import path from "node:path";
 import { beforeEach, test } from "node:test";
-import { checksumText, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
+import { checksumText } from "../../../src/storage/checksum.ts";
 import { runConfigTransaction } from "../../../src/storage/config-transaction.ts";
 import { type Disk, disk, replaceDisk } from "../../../src/storage/disk.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../../../src/storage/transaction.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { serializeJson } from "../../../src/storage/atomic-json.ts";
-import { serializeDocument } from "../../../src/storage/document-text.ts";
+import { serializeDocument } from "../../../src/storage/stored-text.ts";
 
 test("a document put together from its entries has the one stored form", () => {
   const misleading = '\n  "list": []';

@@ -1,10 +1,14 @@
-import type { RetryOptions } from "./atomic-json.ts";
+/** What all earlier copies have in common: their times, and how they make room. */
 
-/** The copies that would not go. The next start tries them again: to do so at every change would slow each one down. */
-const stubborn = new Set<string>();
+import type { RetryOptions } from "./retries.ts";
 
 /** A network drive's clock may be off by minutes. */
 const TOLERANCE_MS = 30 * 60 * 1000;
+
+/** A moment as it stands in the names of copies and snapshots. */
+export function createTimestamp(date = new Date()): string {
+  return date.toISOString().replace(/[:.]/g, "-");
+}
 
 /**
  * By what copies are sorted when the oldest are to go. One that is dated further ahead is from before the clock was set
@@ -13,6 +17,9 @@ const TOLERANCE_MS = 30 * 60 * 1000;
 export function getSortingTime(momentMs: number): number {
   return momentMs > Date.now() + TOLERANCE_MS ? 0 : momentMs;
 }
+
+/** The copies that would not go. The next start tries them again: to do so at every change would slow each one down. */
+const stubborn = new Set<string>();
 
 export function isStubborn(copy: string): boolean {
   return stubborn.has(copy);
