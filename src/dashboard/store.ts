@@ -4,10 +4,10 @@ import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashbo
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
 import { recoveryGate } from "../gate/gate.ts";
-import { ensureFolder, writeTextAtomic } from "../storage/atomic-json.ts";
+import { ensureFolder, verifyJsonFile, writeTextAtomic } from "../storage/atomic-json.ts";
 import { CONFIG_PATH, DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
-import { type StoredText, serializeDocument, verifyStoredText } from "../storage/stored-text.ts";
+import { type StoredText, serializeDocument } from "../storage/stored-text.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import {
@@ -105,7 +105,7 @@ function writeConfigAtomic(
   const { configPath } = getPaths(dataFolder);
   const written = serializeDocument(config, "workspaces");
   writeTextAtomic(configPath, written.bytes, { transactionId });
-  verifyStoredText(configPath, written);
+  verifyJsonFile(configPath, written.bytes);
   rememberConfig(written, config);
   return written;
 }

@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
-import { checksumText } from "./checksum.ts";
+import { CodedError, errorMessage } from "../../model/coded-error.ts";
 import { disk } from "./disk.ts";
 import { type RetryOptions, removeFileWithRetries, runWithFilesystemRetries } from "./retries.ts";
-import { decodeText } from "./stored-text.ts";
+import { readStoredText, StoredText } from "./stored-text.ts";
 
 export interface AtomicWriteOptions extends RetryOptions {
   /** Names the temporary file, so that a later write of the same name clears a leftover away. */
@@ -74,29 +73,23 @@ export function isJson(text: string): boolean {
 }
 
 export function readJsonFile(file: string, label = path.basename(file)): JsonFile {
-  const text = readText(file);
+  const { text } = new StoredText(runWithFilesystemRetries(() => disk.read(file)));
   return { text, value: parseJsonText(text, label) };
 }
 
 /** Null when the file does not exist. */
 export function readTextIfExists(file: string): string | null {
-  try {
-    return readText(file);
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return null;
-    throw error;
-  }
+  return readStoredText(file)?.text ?? null;
 }
 
-/** Proves that the file parses and, with an expected checksum, that it holds exactly that text. */
-export function verifyJsonFile(file: string, expectedChecksum?: string | null): JsonFile & { checksum: string } {
-  const { text, value } = readJsonFile(file);
-  const checksum = checksumText(text);
-  if (expectedChecksum && checksum !== expectedChecksum) {
-    const message = `Контрольная сумма ${path.basename(file)} не совпала после записи.`;
-    throw new CodedError("JSON_WRITE_VERIFICATION_FAILED", message);
-  }
-  return { text, value, checksum };
+/** Proves that the file holds just what was written. */
+export function verifyJsonFile(file: string, written: string | Buffer): void {
+  const bytes = typeof written === "string" ? Buffer.from(written) : written;
+  if (runWithFilesystemRetries(() => disk.holds(file, bytes))) return;
+  // What isn't even JSON is told as that.
+  readJsonFile(file);
+  const message = `Контрольная сумма ${path.basename(file)} не совпала после записи.`;
+  throw new CodedError("JSON_WRITE_VERIFICATION_FAILED", message);
 }
 
 /** Creates the folder with its missing parents; their names survive a power cut once the call returns. */
@@ -117,10 +110,6 @@ export function ensureFolder(folder: string): void {
 function createTempPath(target: string, transactionId?: string): string {
   const identifier = transactionId ? transactionId.replace(/[^A-Za-z0-9_-]/g, "") : randomUUID().replaceAll("-", "");
   return `${target}.tmp-${identifier}`;
-}
-
-function readText(file: string): string {
-  return decodeText(runWithFilesystemRetries(() => disk.read(file)));
 }
 
 function removeIgnoringErrors(file: string): void {

@@ -54,7 +54,7 @@ export function runConfigTransaction(options: ConfigTransactionOptions): unknown
   options.onPhase?.("prepared", context);
   writeTextAtomic(targetPath, nextText, { transactionId });
   enterPhase("config_committed");
-  verifyJsonFile(targetPath, context.journal.files.next.checksum);
+  verifyJsonFile(targetPath, nextText);
   enterPhase("verified");
   enterPhase("completed", { completedAt: new Date().toISOString() });
   removeTransactionFolder(transactionFolder);

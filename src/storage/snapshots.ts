@@ -6,6 +6,7 @@ import {
   ensureFolder,
   parseJsonText,
   readJsonFile,
+  serializeJson,
   verifyJsonFile,
   writeJsonAtomic,
   writeTextAtomic,
@@ -27,7 +28,7 @@ import {
   type SnapshotManifest,
 } from "./snapshot-folders.ts";
 import { type PruningLimits, pruneAfterSnapshot } from "./snapshot-pruning.ts";
-import { StoredText, verifyStoredText } from "./stored-text.ts";
+import { StoredText } from "./stored-text.ts";
 
 export const INITIAL_TASKS_SNAPSHOT_REASON = "tasks_storage_initialized";
 const PROTECTED_MIGRATION_REASON = "pre_v0_5_migration";
@@ -74,9 +75,9 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
     manifest = writeSnapshot(directoryPath, { id, reason, protected: options.protected === true, texts });
     disk.flushFolder(backupHistoryFolder);
     for (const name of SNAPSHOT_FILE_NAMES) {
-      verifyStoredText(path.join(directoryPath, name), texts[name]);
+      verifyJsonFile(path.join(directoryPath, name), texts[name].bytes);
     }
-    verifyJsonFile(path.join(directoryPath, MANIFEST_FILE_NAME));
+    verifyJsonFile(path.join(directoryPath, MANIFEST_FILE_NAME), serializeJson(manifest));
     rememberSnapshotFolder(directoryPath, manifest);
   } catch (error) {
     removeIgnoringErrors(directoryPath);

@@ -1,6 +1,5 @@
 import { isUtf8 } from "node:buffer";
 import { errorCode } from "../../model/coded-error.ts";
-import { verifyJsonFile } from "./atomic-json.ts";
 import { checksumText } from "./checksum.ts";
 import { disk } from "./disk.ts";
 import { type RetryOptions, runWithFilesystemRetries } from "./retries.ts";
@@ -43,16 +42,8 @@ export function readStoredText(file: string, retry?: RetryOptions): StoredText |
 
 /** Reads the file; a text that it still holds, byte for byte, is given back with all that is known of it. */
 export function readAgain(file: string, known: StoredText | undefined): StoredText | null {
-  return known && isStored(file, known) ? known : readStoredText(file);
-}
-
-/** Proves that a file holds what was written. */
-export function verifyStoredText(file: string, written: StoredText): void {
-  if (!isStored(file, written)) verifyJsonFile(file, written.checksum);
-}
-
-function isStored(file: string, { bytes }: StoredText): boolean {
-  return disk.stat(file) !== null && runWithFilesystemRetries(() => disk.holds(file, bytes));
+  const isKnown = known && disk.stat(file) && runWithFilesystemRetries(() => disk.holds(file, known.bytes));
+  return isKnown ? known : readStoredText(file);
 }
 
 /**
@@ -86,7 +77,7 @@ export function encodeEntry(entry: object): Buffer {
  * The text of a file's bytes. What isn't UTF-8 must not pass for JSON: read with "\uFFFD" for every lost letter, it would
  * be written back so by the next change.
  */
-export function decodeText(bytes: Buffer): string {
+function decodeText(bytes: Buffer): string {
   const text = bytes.toString("utf8");
   return isUtf8(bytes) ? text : `\uFFFD${text}`;
 }

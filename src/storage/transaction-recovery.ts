@@ -1,9 +1,9 @@
 import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isJson, readTextIfExists, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
-import { checksumText } from "./checksum.ts";
 import { disk } from "./disk.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
+import { readStoredText } from "./stored-text.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,
@@ -17,7 +17,6 @@ import {
   removeTransactionFolder,
   TRANSACTION_RECOVERY_CODE,
   type TransactionCopies,
-  type TransactionCopy,
   type TransactionJournal,
   updateJournalPhase,
   type ValidatePair,
@@ -26,10 +25,18 @@ import {
 export interface TransactionRecoveryResult {
   /** The folder's name. */
   transactionId: string;
-  result: "discarded_unprepared" | `discarded_stale_${TransactionJournal["phase"]}` | "rolled_back" | "completed";
+  result:
+    | "discarded_unprepared"
+    | `discarded_stale_${TransactionJournal["phase"]}`
+    | "discarded_unresolved"
+    | "rolled_back"
+    | "completed";
 }
 
 type RecoveryOutcome = TransactionRecoveryResult["result"];
+
+/** What tells that a journal can't be carried out. A disk that fails says nothing of the kind. */
+const UNRESOLVABLE_CODES: unknown[] = [TRANSACTION_RECOVERY_CODE, "INVALID_JSON", "TEXT_NOT_UTF8"];
 
 /**
  * Finishes or undoes what a stopped program left in "transactions", so that "config.json" and "tasks.json" fit together
@@ -76,24 +83,24 @@ function recoverTransactionFolder(
     throw createTransactionRecoveryError("Найдена transaction без transaction.json.", { transactionFolder });
   }
   disk.flushFolder(transactionFolder);
-  const journal = readTransactionJournal(transactionFolder);
-  const leftover = { dataFolder, transactionFolder, validatePair };
+  let result: RecoveryOutcome;
   try {
+    const journal = readTransactionJournal(transactionFolder);
+    const leftover = { dataFolder, transactionFolder, validatePair };
     if (!isOver(journal)) {
       return journal.transactionVersion === 1
         ? recoverConfigTransactionFolder({ ...leftover, journal })
         : recoverCoordinatedTransactionFolder({ ...leftover, journal });
     }
+    // A finished change is history: it never writes over what has followed.
+    result = `discarded_stale_${journal.phase}`;
   } catch (error) {
-    // The files were edited since, or the journal's own copies are damaged: sound data keep nobody out.
-    const isUnresolvable = [TRANSACTION_RECOVERY_CODE, "INVALID_JSON", "TEXT_NOT_UTF8"].includes(
-      errorCode(error) ?? "",
-    );
-    if (!isUnresolvable || !isPairSound(dataFolder, validatePair)) throw error;
+    // The files were edited since, or the journal itself is damaged: sound data keep nobody out.
+    if (!UNRESOLVABLE_CODES.includes(errorCode(error)) || !isPairSound(dataFolder, validatePair)) throw error;
+    result = "discarded_unresolved";
   }
-  // A finished change is history: it never writes over what has followed.
   removeTransactionFolder(transactionFolder);
-  return `discarded_stale_${journal.phase}`;
+  return result;
 }
 
 function isPairSound(dataFolder: string, validatePair: ValidatePair | undefined): boolean {
@@ -102,19 +109,6 @@ function isPairSound(dataFolder: string, validatePair: ValidatePair | undefined)
   const tasksText = readTextIfExists(tasksPath);
   if (configText === null || tasksText === null) return false;
   return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_changed" }) === null;
-}
-
-/** A target file as a start finds it, judged against the copies that its journal names. */
-type TransactionTargetState =
-  | { state: "missing"; text: null; checksum: null }
-  | { state: "invalid"; text: string; checksum: string }
-  | WholeTargetState;
-
-/** A target file that holds valid JSON, of whatever origin. */
-interface WholeTargetState {
-  state: "previous_and_next" | "next" | "previous" | "unknown";
-  text: string;
-  checksum: string;
 }
 
 interface PairTexts {
@@ -134,26 +128,25 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   const { dataFolder, transactionFolder, journal } = leftover;
   const { id: transactionId, type: transactionType, files } = journal;
   const { configPath } = getPaths(dataFolder);
-  const current = classifyTargetState(configPath, files);
   const previousText = readTransactionFile(transactionFolder, files.previous);
   const nextText = readTransactionFile(transactionFolder, files.next);
-  const settle = (text: string, { checksum }: TransactionCopy, recoveryResult: string) => {
+  const settle = (text: string, recoveryResult: string) => {
     writeTextAtomic(configPath, text, { transactionId });
-    verifyJsonFile(configPath, checksum);
+    verifyJsonFile(configPath, text);
     finishRecoveredTransaction(leftover, recoveryResult);
   };
-  switch (current.state) {
+  const { state } = classifyTargetState(configPath, files);
+  switch (state) {
     case "missing":
     case "invalid":
-      settle(previousText, files.previous, `rolled_back_${current.state}_target`);
+      settle(previousText, `rolled_back_${state}_target`);
       return "rolled_back";
     case "next":
     case "previous_and_next":
-      verifyJsonFile(configPath, files.next.checksum);
       finishRecoveredTransaction(leftover, "completed_existing_next");
       return "completed";
     case "previous":
-      settle(nextText, files.next, "completed_from_previous");
+      settle(nextText, "completed_from_previous");
       return "completed";
     case "unknown":
       throw createTransactionRecoveryError(
@@ -167,17 +160,15 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
   const { dataFolder, transactionFolder, validatePair, journal } = leftover;
   const { id: transactionId, type: transactionType, phase, targets } = journal;
   const { configPath, tasksPath } = getPaths(dataFolder);
+  const readPair = (copy: keyof TransactionCopies): PairTexts => ({
+    configText: readTransactionFile(transactionFolder, targets["config.json"][copy]),
+    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"][copy]),
+  });
+  const previous = readPair("previous");
+  const next = readPair("next");
   const config = classifyTargetState(configPath, targets["config.json"]);
   const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
-  const previous = {
-    configText: readTransactionFile(transactionFolder, targets["config.json"].previous),
-    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].previous),
-  };
-  const next = {
-    configText: readTransactionFile(transactionFolder, targets["config.json"].next),
-    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"].next),
-  };
-  if (isForeignPair(journal, config, tasks)) {
+  if (isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum")) {
     throw createTransactionRecoveryError(
       "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
       { transactionId, transactionType, transactionFolder, configState: config.state, tasksState: tasks.state },
@@ -191,13 +182,41 @@ function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTrans
       validationError,
     });
   }
-  if (phase === "rollback_started" || !isWhole(config) || !isWhole(tasks)) {
+  const isBroken = [config, tasks].some(({ state }) => state === "missing" || state === "invalid");
+  if (phase === "rollback_started" || isBroken) {
     return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_incomplete_pair");
   }
   if (findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
     return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_invalid_next_pair");
   }
-  return completeRecoveredNextPair(leftover, next, { config: isNext(config), tasks: isNext(tasks) });
+  return completeRecoveredNextPair(leftover, next);
+}
+
+/** A target file as a start finds it, judged against the copies that its journal names. */
+interface TransactionTargetState {
+  state: "missing" | "invalid" | "previous_and_next" | "next" | "previous" | "unknown";
+  checksum: string | null;
+}
+
+function classifyTargetState(file: string, { previous, next }: TransactionCopies): TransactionTargetState {
+  const stored = readStoredText(file);
+  if (!stored) return { state: "missing", checksum: null };
+  const { text, checksum } = stored;
+  if (!isJson(text)) return { state: "invalid", checksum };
+  const isNext = checksum === next.checksum;
+  if (checksum === previous.checksum) return { state: isNext ? "previous_and_next" : "previous", checksum };
+  return { state: isNext ? "next" : "unknown", checksum };
+}
+
+/** Neither copy, nor the damaged file that a restore had set out to replace: somebody has edited it since. */
+function isForeign(
+  { state, checksum }: TransactionTargetState,
+  { type, metadata }: CoordinatedTransactionJournal,
+  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
+): boolean {
+  if (state !== "unknown") return false;
+  const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
+  return !replacesDamagedPair || metadata[recordedChecksum] !== checksum;
 }
 
 function restoreRecoveredPreviousPair(
@@ -206,13 +225,12 @@ function restoreRecoveredPreviousPair(
   recoveryResult: string,
 ): RecoveryOutcome {
   const { dataFolder, transactionFolder, validatePair, journal } = leftover;
-  const { id: transactionId, targets } = journal;
   const { configPath, tasksPath } = getPaths(dataFolder);
   enterPhase(leftover, "rollback_started", { recoveryResult, rollbackStartedAt: new Date().toISOString() });
-  writeTextAtomic(configPath, previous.configText, { transactionId });
-  verifyJsonFile(configPath, targets["config.json"].previous.checksum);
-  writeTextAtomic(tasksPath, previous.tasksText, { transactionId });
-  verifyJsonFile(tasksPath, targets["tasks.json"].previous.checksum);
+  writeTextAtomic(configPath, previous.configText, { transactionId: journal.id });
+  verifyJsonFile(configPath, previous.configText);
+  writeTextAtomic(tasksPath, previous.tasksText, { transactionId: journal.id });
+  verifyJsonFile(tasksPath, previous.tasksText);
   validatePair?.({ ...previous, label: "recovery_previous" });
   enterPhase(leftover, "rolled_back", { recoveryResult, rolledBackAt: new Date().toISOString() });
   removeTransactionFolder(transactionFolder);
@@ -222,22 +240,20 @@ function restoreRecoveredPreviousPair(
 function completeRecoveredNextPair(
   leftover: Leftover<CoordinatedTransactionJournal>,
   next: PairTexts,
-  isWritten: { config: boolean; tasks: boolean },
 ): RecoveryOutcome {
   const { dataFolder, validatePair, journal } = leftover;
-  const { id: transactionId, targets } = journal;
   const { configPath, tasksPath } = getPaths(dataFolder);
   const recoveryResult = "completed_coordinated_pair";
-  if (!isWritten.config) {
-    writeTextAtomic(configPath, next.configText, { transactionId });
+  if (readTextIfExists(configPath) !== next.configText) {
+    writeTextAtomic(configPath, next.configText, { transactionId: journal.id });
     enterPhase(leftover, "config_committed", { recoveryResult });
   }
-  if (!isWritten.tasks) {
-    writeTextAtomic(tasksPath, next.tasksText, { transactionId });
+  if (readTextIfExists(tasksPath) !== next.tasksText) {
+    writeTextAtomic(tasksPath, next.tasksText, { transactionId: journal.id });
     enterPhase(leftover, "tasks_committed", { recoveryResult });
   }
-  verifyJsonFile(configPath, targets["config.json"].next.checksum);
-  verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
+  verifyJsonFile(configPath, next.configText);
+  verifyJsonFile(tasksPath, next.tasksText);
   validatePair?.({ ...next, label: "recovery_next" });
   finishRecoveredTransaction(leftover, recoveryResult);
   return "completed";
@@ -265,44 +281,4 @@ function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts &
   } catch (error) {
     return errorMessage(error);
   }
-}
-
-function classifyTargetState(file: string, copies: TransactionCopies): TransactionTargetState {
-  const text = readTextIfExists(file);
-  if (text === null) return { state: "missing", text, checksum: null };
-  const checksum = checksumText(text);
-  if (!isJson(text)) return { state: "invalid", text, checksum };
-  const holdsPrevious = checksum === copies.previous.checksum;
-  const holdsNext = checksum === copies.next.checksum;
-  if (holdsPrevious && holdsNext) return { state: "previous_and_next", text, checksum };
-  if (holdsNext) return { state: "next", text, checksum };
-  return { state: holdsPrevious ? "previous" : "unknown", text, checksum };
-}
-
-function isWhole(target: TransactionTargetState): target is WholeTargetState {
-  return target.state !== "missing" && target.state !== "invalid";
-}
-
-/** Whether somebody has edited one of the two files since the change was prepared. */
-function isForeignPair(
-  journal: CoordinatedTransactionJournal,
-  config: TransactionTargetState,
-  tasks: TransactionTargetState,
-): boolean {
-  return isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum");
-}
-
-/** Neither copy, nor the damaged file that a restore had set out to replace. */
-function isForeign(
-  target: TransactionTargetState,
-  { type, metadata }: CoordinatedTransactionJournal,
-  recordedChecksum: "currentConfigChecksum" | "currentTasksChecksum",
-): boolean {
-  if (target.state !== "unknown") return false;
-  const replacesDamagedPair = type === "unified_restore" && metadata?.damagedCurrentPair === true;
-  return !replacesDamagedPair || metadata[recordedChecksum] !== target.checksum;
-}
-
-function isNext(target: TransactionTargetState): boolean {
-  return target.state === "next" || target.state === "previous_and_next";
 }

@@ -19,7 +19,6 @@ import {
   removeTransactionFolder,
   TASKS_NEXT_FILE_NAME,
   TASKS_PREVIOUS_FILE_NAME,
-  type TransactionCopies,
   updateJournalPhase,
   type ValidatePair,
 } from "./transaction-journal.ts";
@@ -145,15 +144,14 @@ type PhaseHook = CoordinatedTransactionOptions["onPhase"];
 
 function commitNextPair(context: CoordinatedTransactionContext, onPhase: PhaseHook): void {
   const { configPath, tasksPath, transactionId, writeTasks, nextConfigText, nextTasksText } = context;
-  const { targets } = context.journal;
   writeTextAtomic(configPath, nextConfigText, { transactionId, lasting: false });
   enterPhase(context, onPhase, "config_committed");
   if (writeTasks) writeTextAtomic(tasksPath, nextTasksText, { transactionId, lasting: false });
   enterPhase(context, onPhase, "tasks_committed", { tasksWriteRequired: writeTasks });
   // Both new names last before the journal says so: a finished journal is never applied again.
   disk.flushFolder(context.dataFolder);
-  verifyJsonFile(configPath, targets["config.json"].next.checksum);
-  verifyJsonFile(tasksPath, targets["tasks.json"].next.checksum);
+  verifyJsonFile(configPath, nextConfigText);
+  verifyJsonFile(tasksPath, nextTasksText);
   context.validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "verified_next" });
   enterPhase(context, onPhase, "verified");
   enterPhase(context, onPhase, "completed", { completedAt: new Date().toISOString() });
@@ -184,7 +182,6 @@ function rollbackConfigTasksTransaction(
   reason: string,
 ): void {
   const { configPath, tasksPath, transactionId, writeTasks, previousConfigText, previousTasksText } = context;
-  const { targets } = context.journal;
   enterPhase(context, onPhase, "rollback_started", {
     rollbackStartedAt: new Date().toISOString(),
     rollbackReason: reason || "runtime_error",
@@ -192,8 +189,8 @@ function rollbackConfigTasksTransaction(
   writeTextAtomic(configPath, previousConfigText, { transactionId, lasting: false });
   if (writeTasks) writeTextAtomic(tasksPath, previousTasksText, { transactionId, lasting: false });
   disk.flushFolder(context.dataFolder);
-  verifyJsonFile(configPath, targets["config.json"].previous.checksum);
-  verifyJsonFile(tasksPath, targets["tasks.json"].previous.checksum);
+  verifyJsonFile(configPath, previousConfigText);
+  verifyJsonFile(tasksPath, previousTasksText);
   context.validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "rollback_previous" });
   enterPhase(context, onPhase, "rolled_back", { rolledBackAt: new Date().toISOString() });
   removeTransactionFolder(context.transactionFolder);
@@ -204,10 +201,11 @@ function rollbackConfigTasksTransaction(
  * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on. Tells
  * which pair the files hold.
  */
-function dropNeedlessJournal(context: CoordinatedTransactionContext): keyof TransactionCopies | null {
-  const { dataFolder, transactionFolder } = context;
-  const held = (["previous", "next"] as const).find((copy) => holdsPair(context, copy));
-  if (!held) return null;
+function dropNeedlessJournal(context: CoordinatedTransactionContext): "previous" | "next" | null {
+  const { dataFolder, transactionFolder, previousConfigText, previousTasksText, nextConfigText, nextTasksText } =
+    context;
+  const isPrevious = holdsPair(context, previousConfigText, previousTasksText);
+  if (!isPrevious && !holdsPair(context, nextConfigText, nextTasksText)) return null;
   try {
     disk.flushFolder(dataFolder);
     // A journal that stayed would be carried out at the next start, over whatever has changed since.
@@ -217,13 +215,13 @@ function dropNeedlessJournal(context: CoordinatedTransactionContext): keyof Tran
     return null;
   }
   removeTransactionFolder(transactionFolder);
-  return held;
+  return isPrevious ? "previous" : "next";
 }
 
-function holdsPair({ configPath, tasksPath, journal }: CoordinatedTransactionContext, copy: keyof TransactionCopies) {
+function holdsPair({ configPath, tasksPath }: CoordinatedTransactionContext, configText: string, tasksText: string) {
   try {
-    verifyJsonFile(configPath, journal.targets["config.json"][copy].checksum);
-    verifyJsonFile(tasksPath, journal.targets["tasks.json"][copy].checksum);
+    verifyJsonFile(configPath, configText);
+    verifyJsonFile(tasksPath, tasksText);
     return true;
   } catch {
     return false;

@@ -8,11 +8,10 @@ import { createInitialTasksState } from "../../model/tasks/defaults.ts";
 import type { TaskRecord, TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { recoveryGate as processGate } from "../gate/gate.ts";
-import { ensureFolder, writeTextAtomic } from "../storage/atomic-json.ts";
+import { ensureFolder, verifyJsonFile, writeTextAtomic } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { findUnifiedSnapshot, INITIAL_TASKS_SNAPSHOT_REASON } from "../storage/snapshots.ts";
-import { verifyStoredText } from "../storage/stored-text.ts";
 import { cleanupStaleFileTempFiles } from "../storage/temporary-files.ts";
 import { type DataWriteQueue, getDataWriteQueue } from "../storage/write-queue.ts";
 import {
@@ -156,7 +155,7 @@ function createTasksFile(tasksPath: string, config: DashboardConfig, isAllowed: 
   }
   const text = serializeTasksState(normalizeAndValidateTasksState(createInitialTasksState(), { config }));
   writeTextAtomic(tasksPath, text.bytes, { transactionId: "tasks_storage_initialization" });
-  verifyStoredText(tasksPath, text);
+  verifyJsonFile(tasksPath, text.bytes);
 }
 
 function ensureInitialSnapshot(parts: StoreParts, pair: StoredPair) {

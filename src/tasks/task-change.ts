@@ -5,8 +5,7 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
-import { writeTextAtomic } from "../storage/atomic-json.ts";
-import { verifyStoredText } from "../storage/stored-text.ts";
+import { verifyJsonFile, writeTextAtomic } from "../storage/atomic-json.ts";
 import { settleFailedWrite } from "./failed-write.ts";
 import { TaskStoreError } from "./store-error.ts";
 import {
@@ -93,7 +92,7 @@ export async function changeTasks(parts: StoreParts, options: StoreMutationOptio
   try {
     const transactionId = `tasks_revision_${next.state.revision}`;
     writeTextAtomic(files.tasksPath, next.tasksText.bytes, { transactionId });
-    verifyStoredText(files.tasksPath, next.tasksText);
+    verifyJsonFile(files.tasksPath, next.tasksText.bytes);
     files.remember(next);
     status.markReady(next.state, facts);
     onPhase("committed");

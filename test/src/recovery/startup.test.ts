@@ -115,8 +115,8 @@ const damagedFolders: Record<string, DamagedFolder> = {
     issue: ["SEMANTIC_PAIR_INVALID", "TASK_PROJECT_DETACHED_FLAG_INVALID"],
     areas: "ready, ready, invalid, unchecked, clear, unchecked, ready",
   },
-  "a journal that can't be read": {
-    files: { ...sound, "transactions/txn_1/transaction.json": "{" },
+  "a journal that can't be read beside a damaged file": {
+    files: { ...sound, "tasks.json": "{", "transactions/txn_1/transaction.json": "{" },
     primaryState: "transaction_recovery_required",
     issue: ["TRANSACTION_RECOVERY_FAILED", "CARD_ID_MIGRATION_RECOVERY_REQUIRED", "Transaction recovery не завершён."],
     areas: "invalid, unchecked, unchecked, unchecked, blocked, unchecked, ready",

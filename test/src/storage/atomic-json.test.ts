@@ -17,14 +17,13 @@ import { removeFolderWithRetries, runWithFilesystemRetries } from "../../../src/
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "tamsel-quillet-"));
 after(() => fs.rmSync(folder, { recursive: true }));
 
-test("a document is stored in its own member order, with its missing folders, and proven by its checksum", (context) => {
+test("a document is stored in its own member order, with its missing folders, and proven", (context) => {
   const file = path.join(folder, "new", "folder", "document.json");
   const text = writeJsonAtomic(file, { б: "ё/\u0001", a: [], missing: undefined, n: 1e20 });
   assert.equal(text, '{\n  "б": "ё/\\u0001",\n  "a": [],\n  "n": 100000000000000000000\n}\n');
   assert.equal(fs.readFileSync(file, "utf8"), text);
 
-  const { checksum } = verifyJsonFile(file);
-  verifyJsonFile(file, checksum);
+  verifyJsonFile(file, text);
   const flushed: string[] = [];
   const { fsyncSync } = fs;
   context.mock.method(fs, "fsyncSync", (descriptor: number) => {
@@ -34,7 +33,7 @@ test("a document is stored in its own member order, with its missing folders, an
   writeTextAtomic(file, "{}");
   assert.equal(flushed[0], "contents");
   if (process.platform !== "win32") assert.equal(flushed[1], "name"); // there the system may refuse it
-  assert.throws(() => verifyJsonFile(file, checksum), {
+  assert.throws(() => verifyJsonFile(file, text), {
     code: "JSON_WRITE_VERIFICATION_FAILED",
     statusCode: 500,
     message: "Контрольная сумма document.json не совпала после записи.",

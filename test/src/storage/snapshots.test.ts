@@ -49,8 +49,8 @@ test("a snapshot that can't be finished leaves nothing behind", () => {
   const fillUp = ({ rename }: Disk) => ({
     rename: (from: string, to: string) => (to.endsWith("tasks.json") ? fail("ENOSPC") : rename(from, to)),
   });
-  const breakDown = ({ read }: Disk) => ({
-    read: (file: string) => (file.endsWith("manifest.json") ? fail("EIO") : read(file)),
+  const breakDown = ({ holds }: Disk) => ({
+    holds: (file: string, text: Buffer) => (file.endsWith("manifest.json") ? fail("EIO") : holds(file, text)),
   });
   onDisk(fillUp, () => assert.throws(() => createUnifiedSnapshot({ dataFolder }), { code: "ENOSPC" }));
   onDisk(breakDown, () => assert.throws(() => createUnifiedSnapshot({ dataFolder }), { code: "EIO" }));

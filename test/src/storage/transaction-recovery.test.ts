@@ -32,7 +32,7 @@ const configCases: [phase: string, config: Content, result: string, left: Conten
   ["config_committed", "broken", "rolled_back", "previous", "rolled_back_invalid_target"],
   ["completed", "broken", "discarded_stale_completed", "broken"],
   ["completed", "previous", "discarded_stale_completed", "previous"],
-  ["config_committed", "newer", "discarded_stale_config_committed", "newer"],
+  ["config_committed", "newer", "discarded_unresolved", "newer"],
 ];
 
 for (const [phase, config, result, left, recoveryResult] of configCases) {
@@ -65,7 +65,7 @@ const pairCases: PairCase[] = [
   ["rollback_started", "previous", "next", "rolled_back", "previous", "rolled_back_incomplete_pair"],
   ["completed", "broken", "broken", "discarded_stale_completed", "broken"],
   ["rolled_back", "newer", "newer", "discarded_stale_rolled_back", "newer"],
-  ["config_committed", "newer", "newer", "discarded_stale_config_committed", "newer"],
+  ["config_committed", "newer", "newer", "discarded_unresolved", "newer"],
 ];
 
 for (const [phase, config, tasks, result, left, recoveryResult] of pairCases) {
@@ -103,19 +103,28 @@ for (const [what, { phase, nextTasksText = texts.next, config, tasks }] of Objec
     editJournal({ phase });
     put("config.json", config);
     put("tasks.json", tasks);
-    assert.deepEqual(recover(), [{ transactionId: "txn_1", result: `discarded_stale_${phase}` }]);
+    assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_unresolved" }]);
     assert.equal(readTextIfExists("/data/config.json"), config && texts[config]);
     assert.equal(readTextIfExists("/data/tasks.json"), tasks && texts[tasks]);
   });
 }
 
-test("a change that has lost a copy of its own keeps nobody out", () => {
-  prepareCoordinatedTransaction();
-  put("config.json", "previous");
-  put("tasks.json", "previous");
-  disk.remove(`${transactionFolder}/tasks.next.json`);
-  assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_stale_prepared" }]);
-});
+const damages: Record<string, () => void> = {
+  "has lost a copy": () => disk.remove(`${transactionFolder}/tasks.next.json`),
+  "can't be read": () => void writeTextAtomic(journalPath, texts.broken),
+  "is of a later version": () => editJournal({ transactionVersion: 3 }),
+};
+
+for (const [what, damage] of Object.entries(damages)) {
+  test(`an open journal that ${what} keeps nobody from a sound pair`, () => {
+    prepareCoordinatedTransaction();
+    put("config.json", "previous");
+    put("tasks.json", "previous");
+    damage();
+    assert.deepEqual(recover(), [{ transactionId: "txn_1", result: "discarded_unresolved" }]);
+    assert.equal(readTextIfExists("/data/config.json"), texts.previous);
+  });
+}
 
 test("a restore goes on over the damaged file that it set out to replace, and over no other", () => {
   const currentConfigChecksum = checksumText(texts.unfit);
