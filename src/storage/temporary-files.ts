@@ -3,22 +3,31 @@
 import path from "node:path";
 import { removeCopies } from "./copies.ts";
 import { disk } from "./disk.ts";
-import { DATA_FOLDER } from "./paths.ts";
+import { DATA_FOLDER, getPaths } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { removeFileWithRetries } from "./retries.ts";
 
-/** Deletes what interrupted writes of the two documents left beside them; returns how many files that were. */
+/** Deletes what interrupted writes of the documents and of the dashboard's copies have left; returns how many files. */
 export function cleanupStaleTransactionTempFiles({ dataFolder = DATA_FOLDER }: { dataFolder?: string } = {}): number {
-  return cleanupStaleFileTempFiles(dataFolder, "config.json") + cleanupStaleFileTempFiles(dataFolder, "tasks.json");
+  const { backupHistoryFolder } = getPaths(dataFolder);
+  return (
+    removeLeftovers(dataFolder, /^(?:config|config\.backup|tasks)\.json\.tmp-/) +
+    removeLeftovers(backupHistoryFolder, /^config\..+\.backup\.json\.tmp-history_\d+$/s)
+  );
 }
 
-/** A leftover that another program holds is in nobody's way: it goes at the next start. */
+/** The same for one file of the folder. */
 export function cleanupStaleFileTempFiles(dataFolder: string, fileName: string): number {
-  if (!disk.stat(dataFolder)) return 0;
-  const stale = disk.list(dataFolder).filter((entry) => entry.isFile && entry.name.startsWith(`${fileName}.tmp-`));
+  return removeLeftovers(dataFolder, { test: (name) => name.startsWith(`${fileName}.tmp-`) });
+}
+
+/** One that can't be removed is in nobody's way: it goes at a later start. */
+function removeLeftovers(folder: string, names: Pick<RegExp, "test">): number {
   const removed: string[] = [];
   try {
-    const files = stale.map(({ name }) => path.join(dataFolder, name));
+    const entries = disk.stat(folder) ? disk.list(folder) : [];
+    const leftovers = entries.filter(({ name, isFile }) => isFile && names.test(name));
+    const files = leftovers.map(({ name }) => path.join(folder, name));
     removeCopies(files, removeFileWithRetries, removed);
   } catch (error) {
     console.error(createSafeErrorLog("leftover_removal", error));

@@ -235,20 +235,26 @@ test("folders are taken in the order of their names, up to the first that can't 
   assert.deepEqual(names.sort(), ["b", "c", "stray.txt"]);
 });
 
-test("only temporary files of the two documents are cleared away", () => {
+test("only what interrupted writes of the documents and of the dashboard's copies have left is cleared away", () => {
   assert.equal(cleanupStaleTransactionTempFiles({ dataFolder }), 0);
-  for (const name of [
+  const leftovers = [
     "config.json.tmp-1",
     "tasks.json.tmp-",
+    "config.backup.json.tmp-backup_1",
+    "backups/config.2025.backup.json.tmp-history_1",
+  ];
+  const others = [
     "tasks.json",
     "other.json.tmp-1",
     "config.json.tmp-x/y",
-  ]) {
-    writeTextAtomic(`/data/${name}`, "{}");
-  }
-  assert.equal(cleanupStaleTransactionTempFiles({ dataFolder }), 2);
-  const names = disk.list(dataFolder).map(({ name }) => name);
-  assert.deepEqual(names.sort(), ["config.json.tmp-x", "other.json.tmp-1", "tasks.json"]);
+    "backups/config.2025.backup.json",
+    "backups/config.2025.backup.json.tmp-sync",
+    "backups/snapshot/config.json.tmp-1",
+  ];
+  for (const name of [...leftovers, ...others]) writeTextAtomic(`/data/${name}`, "{}");
+  assert.equal(cleanupStaleTransactionTempFiles({ dataFolder }), leftovers.length);
+  const left = [...leftovers, ...others].filter((name) => disk.stat(`/data/${name}`));
+  assert.deepEqual(left, others);
 });
 
 function recover() {
