@@ -68,8 +68,9 @@ export function keepToPage(
   });
 
   void call("Target.setDiscoverTargets", { discover: true });
-  void call("Fetch.enable", { patterns: [{ resourceType: "Document" }] }).then(() => {
-    connected = true;
+  void call("Fetch.enable", { patterns: [{ resourceType: "Document" }] }).then((answer) => {
+    // A browser that has ended answers nothing.
+    connected = answer !== undefined;
   });
   return { bringUp, close, isConnected: () => connected };
 

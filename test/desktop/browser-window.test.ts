@@ -8,9 +8,9 @@ import { openBrowserWindow } from "../../desktop/browser-window.ts";
 
 const skip = process.platform !== "linux" && "stands in for a browser found on Linux";
 
-/** Ends at once where it is told to listen to a pipe that doesn't reach it. */
+/** Ends at once where it is told to listen to a pipe that doesn't reach it. The pipe's own end may be noticed first. */
 const BROWSER = `#!/bin/sh
-case "$*" in *--remote-debugging-pipe*) exit 0 ;; esac
+case "$*" in *--remote-debugging-pipe*) exec 3<&- 4>&-; /bin/sleep 0.1; exit 0 ;; esac
 : > "\${0%/*}/shown"
 `;
 
