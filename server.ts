@@ -7,7 +7,7 @@ import { openWithSystem } from "./src/computer/system-opener.ts";
 import { recoveryGate } from "./src/gate/gate.ts";
 import { SERVER_BUILD } from "./src/health.ts";
 import { runApplicationStartup, type StartupResult } from "./src/recovery/startup.ts";
-import { lockFolder } from "./src/storage/folder-lock.ts";
+import { describeHolder, lockFolder } from "./src/storage/folder-lock.ts";
 import { DATA_FOLDER } from "./src/storage/paths.ts";
 
 export { SERVER_BUILD };
@@ -98,8 +98,7 @@ async function startAlone(): Promise<void> {
     });
     return;
   }
-  const outcome = holder.answer === null ? "Она не отвечает: завершите её" : "Её страница открывается снова";
-  console.error(`С данными в ${DATA_FOLDER} уже работает другая копия Tamsel Quillet. ${outcome}.`);
+  console.error(describeHolder(holder, DATA_FOLDER));
   process.exitCode = 1;
 }
 

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { DATA_FOLDER_ENV, PROJECT_DATA_FOLDER } from "../src/storage/data-folder.ts";
-import { callHolder } from "../src/storage/folder-lock.ts";
+import { callHolder, describeHolder } from "../src/storage/folder-lock.ts";
 import { DEVELOPMENT_FOLDER, findApplicationDataFolder } from "./application-data.ts";
 
 /** As the user named it. */
@@ -17,17 +17,11 @@ export async function meetRunningProgram(): Promise<boolean> {
   const settingsFolder = path.join(findApplicationDataFolder(), DEVELOPMENT_FOLDER);
   const holder = (await callHolder(dataFolder, "data")) ?? (await callHolder(settingsFolder, "settings"));
   if (!holder) return false;
-  if (holder.answer === null) {
-    console.error("Tamsel Quillet уже запущен, но не отвечает.");
-    console.error("Если он приостановлен (Ctrl+Z), верните его командой fg, иначе завершите его и запустите снова.");
-  } else if (holder.answer && holder.answer !== dataFolder) {
+  const hasOtherData = holder.answer && holder.answer !== dataFolder;
+  if (hasOtherData) {
     console.error(`Tamsel Quillet уже запущен с другими данными: ${holder.answer}`);
     console.error(`Чтобы открыть ${dataFolder}, закройте его и запустите снова.`);
-  } else {
-    console.log("Tamsel Quillet уже запущен: его страница открывается снова.");
-    console.log("Если вы его обновили, закройте его и запустите ещё раз: тогда откроется новая версия.");
-    return true;
-  }
-  process.exitCode = 1;
+  } else console.log(describeHolder(holder, dataFolder));
+  if (hasOtherData || holder.answer === null) process.exitCode = 1;
   return true;
 }

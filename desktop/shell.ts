@@ -3,7 +3,7 @@ import type { Server } from "node:http";
 import path from "node:path";
 import { errorMessage } from "../model/coded-error.ts";
 import { DATA_FOLDER_ENV, getDataFolder } from "../src/storage/data-folder.ts";
-import { lockFolder } from "../src/storage/folder-lock.ts";
+import { describeHolder, lockFolder } from "../src/storage/folder-lock.ts";
 import { DEVELOPMENT_FOLDER } from "./application-data.ts";
 import type { DesktopRuntime, DesktopWindow, Tray } from "./runtime.ts";
 import { type CloseAction, type DesktopSettings, DesktopSettingsStore, type LaunchMode } from "./settings.ts";
@@ -119,12 +119,11 @@ export async function startShell({
     const dataFolder = getDataFolder(environment);
     const holder = await lockFolder(dataFolder, "data", { secondProgram: reopen });
     if (!holder) return true;
-    const outcome = holder.answer === null ? "Она не отвечает: завершите её" : "Её страница открывается снова";
     await runtime.showMessage({
       type: "info",
       title: "Tamsel Quillet уже запущен",
-      message: `С этими данными уже работает другая копия программы. ${outcome}.`,
-      detail: dataFolder,
+      message: describeHolder(holder, dataFolder),
+      detail: "",
       buttons: ["OK"],
       defaultId: 0,
       cancelId: 0,

@@ -51,6 +51,15 @@ export function callHolder(folder: string, use: FolderUse): Promise<FolderHolder
   return call(findAddress(folder, use));
 }
 
+/** What a second program tells its user. */
+export function describeHolder({ answer }: FolderHolder, folder: string): string {
+  const outcome =
+    answer === null
+      ? "но она не отвечает. Завершите её, а если она приостановлена (Ctrl+Z), верните командой fg."
+      : "и её страница открывается снова. Если вы её обновили, закройте её и запустите ещё раз.";
+  return `С данными в ${folder} уже работает другая копия программы, ${outcome}`;
+}
+
 function findAddress(folder: string, use: FolderUse): string {
   const realFolder = findRealPath(folder);
   if (process.platform !== "win32" && process.platform !== "linux") return path.join(realFolder, `.${use}.sock`);

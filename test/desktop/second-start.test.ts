@@ -28,7 +28,7 @@ test("a second start shows the running program's page only if that has the same 
   await lockFolder(path.join(settingsFolder, "Tamsel Quillet Dev"), "settings", { answer: first });
   await lockFolder(first, "data", { secondProgram: () => shown++ });
 
-  assert.match((await start(first))[1], /его страница открывается снова/);
+  assert.match((await start(first))[1], /её страница открывается снова/);
   assert.equal(shown, 1);
   const [isRunning, text] = await start(second);
   assert.equal(isRunning, true);

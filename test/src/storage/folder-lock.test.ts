@@ -32,7 +32,7 @@ test("one program at a time works in a folder, however it is spelled; one that w
     timeout: 120_000,
   });
   assert.equal(server.status, 1);
-  assert.match(server.stderr, /уже работает другая копия Tamsel Quillet/);
+  assert.match(server.stderr, /уже работает другая копия программы/);
   assert.deepEqual(fs.readdirSync(folder), [], "it must not touch the data");
   while (calls === 0) await pause(10);
   assert.equal(await lockFolder(folder, "settings", {}), null, "the same program may keep its settings there");
