@@ -5,6 +5,9 @@ import type { RetryOptions } from "./retries.ts";
 /** A network drive's clock may be off by minutes. */
 const TOLERANCE_MS = 30 * 60 * 1000;
 
+/** The copies that would not go. The next start tries them again: to do so at every change would slow each one down. */
+const stubborn = new Set<string>();
+
 /** A moment as it stands in the names of copies and snapshots. */
 export function createTimestamp(date = new Date()): string {
   return date.toISOString().replace(/[:.]/g, "-");
@@ -17,9 +20,6 @@ export function createTimestamp(date = new Date()): string {
 export function getSortingTime(momentMs: number): number {
   return momentMs > Date.now() + TOLERANCE_MS ? 0 : momentMs;
 }
-
-/** The copies that would not go. The next start tries them again: to do so at every change would slow each one down. */
-const stubborn = new Set<string>();
 
 export function isStubborn(copy: string): boolean {
   return stubborn.has(copy);

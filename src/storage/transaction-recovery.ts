@@ -4,6 +4,7 @@ import { isJson, readTextIfExists, verifyJsonFile, writeTextAtomic } from "./ato
 import { disk } from "./disk.ts";
 import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
 import { readStoredText } from "./stored-text.ts";
+import { type CoordinatedTransactionContext, commitNextPair, rollbackConfigTasksTransaction } from "./transaction.ts";
 import {
   type ConfigTransactionJournal,
   type CoordinatedTransactionJournal,
@@ -17,6 +18,7 @@ import {
   removeTransactionFolder,
   TRANSACTION_RECOVERY_CODE,
   type TransactionCopies,
+  type TransactionCopy,
   type TransactionJournal,
   updateJournalPhase,
   type ValidatePair,
@@ -111,16 +113,10 @@ function isPairSound(dataFolder: string, validatePair: ValidatePair | undefined)
   return findPairFault(validatePair, { configText, tasksText, label: "recovery_current_changed" }) === null;
 }
 
-interface PairTexts {
-  configText: string;
-  tasksText: string;
-}
-
 interface Leftover<Journal extends TransactionJournal> {
   dataFolder: string;
   transactionFolder: string;
   validatePair: ValidatePair | undefined;
-  /** The latest journal as written. */
   journal: Journal;
 }
 
@@ -130,66 +126,75 @@ function recoverConfigTransactionFolder(leftover: Leftover<ConfigTransactionJour
   const { configPath } = getPaths(dataFolder);
   const previousText = readTransactionFile(transactionFolder, files.previous);
   const nextText = readTransactionFile(transactionFolder, files.next);
-  const settle = (text: string, recoveryResult: string) => {
-    writeTextAtomic(configPath, text, { transactionId });
-    verifyJsonFile(configPath, text);
-    finishRecoveredTransaction(leftover, recoveryResult);
-  };
   const { state } = classifyTargetState(configPath, files);
-  switch (state) {
-    case "missing":
-    case "invalid":
-      settle(previousText, `rolled_back_${state}_target`);
-      return "rolled_back";
-    case "next":
-    case "previous_and_next":
-      finishRecoveredTransaction(leftover, "completed_existing_next");
-      return "completed";
-    case "previous":
-      settle(nextText, "completed_from_previous");
-      return "completed";
-    case "unknown":
-      throw createTransactionRecoveryError(
-        "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
-        { transactionId, transactionType, transactionFolder },
-      );
+  if (state === "unknown") {
+    throw createTransactionRecoveryError(
+      "Текущий config.json не совпадает ни с previous, ни с next transaction state.",
+      { transactionId, transactionType, transactionFolder },
+    );
   }
+  const isBroken = state === "missing" || state === "invalid";
+  const text = isBroken ? previousText : nextText;
+  if (isBroken || state === "previous") writeTextAtomic(configPath, text, { transactionId });
+  verifyJsonFile(configPath, text);
+  const completed = state === "previous" ? "completed_from_previous" : "completed_existing_next";
+  const recoveryResult = isBroken ? `rolled_back_${state}_target` : completed;
+  updateJournalPhase(transactionFolder, journal, "completed", {
+    completedAt: new Date().toISOString(),
+    recoveryResult,
+  });
+  removeTransactionFolder(transactionFolder);
+  return isBroken ? "rolled_back" : "completed";
 }
 
 function recoverCoordinatedTransactionFolder(leftover: Leftover<CoordinatedTransactionJournal>): RecoveryOutcome {
   const { dataFolder, transactionFolder, validatePair, journal } = leftover;
-  const { id: transactionId, type: transactionType, phase, targets } = journal;
-  const { configPath, tasksPath } = getPaths(dataFolder);
-  const readPair = (copy: keyof TransactionCopies): PairTexts => ({
-    configText: readTransactionFile(transactionFolder, targets["config.json"][copy]),
-    tasksText: readTransactionFile(transactionFolder, targets["tasks.json"][copy]),
-  });
-  const previous = readPair("previous");
-  const next = readPair("next");
-  const config = classifyTargetState(configPath, targets["config.json"]);
-  const tasks = classifyTargetState(tasksPath, targets["tasks.json"]);
-  if (isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum")) {
-    throw createTransactionRecoveryError(
-      "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.",
-      { transactionId, transactionType, transactionFolder, configState: config.state, tasksState: tasks.state },
-    );
-  }
+  const { "config.json": config, "tasks.json": tasks } = journal.targets;
+  const readCopy = (copy: TransactionCopy) => readTransactionFile(transactionFolder, copy);
+  const previous = { configText: readCopy(config.previous), tasksText: readCopy(tasks.previous) };
+  const next = { configText: readCopy(config.next), tasksText: readCopy(tasks.next) };
+  const isIncomplete = !areTargetsWhole(leftover) || journal.phase === "rollback_started";
   const validationError = findPairFault(validatePair, { ...previous, label: "recovery_previous_candidate" });
   if (validationError !== null) {
-    throw createTransactionRecoveryError("Previous coordinated transaction pair не прошла semantic validation.", {
-      transactionId,
-      transactionFolder,
-      validationError,
-    });
+    const details = { transactionId: journal.id, transactionFolder, validationError };
+    const message = "Previous coordinated transaction pair не прошла semantic validation.";
+    throw createTransactionRecoveryError(message, details);
   }
-  const isBroken = [config, tasks].some(({ state }) => state === "missing" || state === "invalid");
-  if (phase === "rollback_started" || isBroken) {
-    return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_incomplete_pair");
+
+  const resume = (recoveryResult: string): CoordinatedTransactionContext => ({
+    ...getPaths(dataFolder),
+    transactionFolder,
+    transactionId: journal.id,
+    previousConfigText: previous.configText,
+    nextConfigText: next.configText,
+    previousTasksText: previous.tasksText,
+    nextTasksText: next.tasksText,
+    validatePair,
+    writeTasks: true,
+    journal: { ...journal, recoveryResult },
+  });
+  if (isIncomplete || findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
+    const recoveryResult = isIncomplete ? "rolled_back_incomplete_pair" : "rolled_back_invalid_next_pair";
+    rollbackConfigTasksTransaction(resume(recoveryResult), recoveryResult);
+    return "rolled_back";
   }
-  if (findPairFault(validatePair, { ...next, label: "recovery_next_candidate" }) !== null) {
-    return restoreRecoveredPreviousPair(leftover, previous, "rolled_back_invalid_next_pair");
+  commitNextPair(resume("completed_coordinated_pair"));
+  removeTransactionFolder(transactionFolder);
+  return "completed";
+}
+
+/** Raises when somebody has edited one of the two files since. */
+function areTargetsWhole({ dataFolder, transactionFolder, journal }: Leftover<CoordinatedTransactionJournal>): boolean {
+  const { configPath, tasksPath } = getPaths(dataFolder);
+  const config = classifyTargetState(configPath, journal.targets["config.json"]);
+  const tasks = classifyTargetState(tasksPath, journal.targets["tasks.json"]);
+  if (isForeign(config, journal, "currentConfigChecksum") || isForeign(tasks, journal, "currentTasksChecksum")) {
+    const { id: transactionId, type: transactionType } = journal;
+    const states = { configState: config.state, tasksState: tasks.state };
+    const message = "Текущая coordinated pair не совпадает ни с previous, ни с next transaction state.";
+    throw createTransactionRecoveryError(message, { transactionId, transactionType, transactionFolder, ...states });
   }
-  return completeRecoveredNextPair(leftover, next);
+  return [config, tasks].every(({ state }) => state !== "missing" && state !== "invalid");
 }
 
 /** A target file as a start finds it, judged against the copies that its journal names. */
@@ -208,7 +213,7 @@ function classifyTargetState(file: string, { previous, next }: TransactionCopies
   return { state: isNext ? "next" : "unknown", checksum };
 }
 
-/** Neither copy, nor the damaged file that a restore had set out to replace: somebody has edited it since. */
+/** Neither copy, nor the damaged file that a restore had set out to replace. */
 function isForeign(
   { state, checksum }: TransactionTargetState,
   { type, metadata }: CoordinatedTransactionJournal,
@@ -219,62 +224,8 @@ function isForeign(
   return !replacesDamagedPair || metadata[recordedChecksum] !== checksum;
 }
 
-function restoreRecoveredPreviousPair(
-  leftover: Leftover<CoordinatedTransactionJournal>,
-  previous: PairTexts,
-  recoveryResult: string,
-): RecoveryOutcome {
-  const { dataFolder, transactionFolder, validatePair, journal } = leftover;
-  const { configPath, tasksPath } = getPaths(dataFolder);
-  enterPhase(leftover, "rollback_started", { recoveryResult, rollbackStartedAt: new Date().toISOString() });
-  writeTextAtomic(configPath, previous.configText, { transactionId: journal.id });
-  verifyJsonFile(configPath, previous.configText);
-  writeTextAtomic(tasksPath, previous.tasksText, { transactionId: journal.id });
-  verifyJsonFile(tasksPath, previous.tasksText);
-  validatePair?.({ ...previous, label: "recovery_previous" });
-  enterPhase(leftover, "rolled_back", { recoveryResult, rolledBackAt: new Date().toISOString() });
-  removeTransactionFolder(transactionFolder);
-  return "rolled_back";
-}
-
-function completeRecoveredNextPair(
-  leftover: Leftover<CoordinatedTransactionJournal>,
-  next: PairTexts,
-): RecoveryOutcome {
-  const { dataFolder, validatePair, journal } = leftover;
-  const { configPath, tasksPath } = getPaths(dataFolder);
-  const recoveryResult = "completed_coordinated_pair";
-  if (readTextIfExists(configPath) !== next.configText) {
-    writeTextAtomic(configPath, next.configText, { transactionId: journal.id });
-    enterPhase(leftover, "config_committed", { recoveryResult });
-  }
-  if (readTextIfExists(tasksPath) !== next.tasksText) {
-    writeTextAtomic(tasksPath, next.tasksText, { transactionId: journal.id });
-    enterPhase(leftover, "tasks_committed", { recoveryResult });
-  }
-  verifyJsonFile(configPath, next.configText);
-  verifyJsonFile(tasksPath, next.tasksText);
-  validatePair?.({ ...next, label: "recovery_next" });
-  finishRecoveredTransaction(leftover, recoveryResult);
-  return "completed";
-}
-
-function finishRecoveredTransaction(leftover: Leftover<TransactionJournal>, recoveryResult: string): void {
-  enterPhase(leftover, "verified", { recoveryResult });
-  enterPhase(leftover, "completed", { completedAt: new Date().toISOString(), recoveryResult });
-  removeTransactionFolder(leftover.transactionFolder);
-}
-
-function enterPhase<Journal extends TransactionJournal>(
-  leftover: Leftover<Journal>,
-  phase: Journal["phase"],
-  added: Partial<Journal>,
-): void {
-  leftover.journal = updateJournalPhase(leftover.transactionFolder, leftover.journal, phase, added);
-}
-
 /** What the validator says against the pair; null when it passes. */
-function findPairFault(validatePair: ValidatePair | undefined, pair: PairTexts & { label: string }): string | null {
+function findPairFault(validatePair: ValidatePair | undefined, pair: Parameters<ValidatePair>[0]): string | null {
   try {
     validatePair?.(pair);
     return null;

@@ -4,7 +4,7 @@ import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
-import { removeFileWithRetries } from "./retries.ts";
+import { removeFileWithRetries, runWithFilesystemRetries } from "./retries.ts";
 import {
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
   CONFIG_NEXT_FILE_NAME,
@@ -142,11 +142,12 @@ export function createPreparedConfigTasksTransaction(
 
 type PhaseHook = CoordinatedTransactionOptions["onPhase"];
 
-function commitNextPair(context: CoordinatedTransactionContext, onPhase: PhaseHook): void {
+/** The journal must last by now. A start takes the same steps to finish what a stopped program has begun. */
+export function commitNextPair(context: CoordinatedTransactionContext, onPhase?: PhaseHook): void {
   const { configPath, tasksPath, transactionId, writeTasks, nextConfigText, nextTasksText } = context;
-  writeTextAtomic(configPath, nextConfigText, { transactionId, lasting: false });
+  writeIfDifferent(configPath, nextConfigText, transactionId);
   enterPhase(context, onPhase, "config_committed");
-  if (writeTasks) writeTextAtomic(tasksPath, nextTasksText, { transactionId, lasting: false });
+  if (writeTasks) writeIfDifferent(tasksPath, nextTasksText, transactionId);
   enterPhase(context, onPhase, "tasks_committed", { tasksWriteRequired: writeTasks });
   // Both new names last before the journal says so: a finished journal is never applied again.
   disk.flushFolder(context.dataFolder);
@@ -163,7 +164,7 @@ function commitNextPair(context: CoordinatedTransactionContext, onPhase: PhaseHo
  */
 function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, onPhase: PhaseHook): void {
   try {
-    rollbackConfigTasksTransaction(context, onPhase, errorCode(error) ?? errorMessage(error));
+    rollbackConfigTasksTransaction(context, errorCode(error) ?? errorMessage(error), onPhase);
   } catch (rollbackError) {
     const settled = dropNeedlessJournal(context);
     if (settled === "previous" && context.journal.phase !== "rolled_back") onPhase?.("rolled_back", context);
@@ -176,18 +177,18 @@ function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, o
   }
 }
 
-function rollbackConfigTasksTransaction(
+export function rollbackConfigTasksTransaction(
   context: CoordinatedTransactionContext,
-  onPhase: PhaseHook,
   reason: string,
+  onPhase?: PhaseHook,
 ): void {
   const { configPath, tasksPath, transactionId, writeTasks, previousConfigText, previousTasksText } = context;
   enterPhase(context, onPhase, "rollback_started", {
     rollbackStartedAt: new Date().toISOString(),
     rollbackReason: reason || "runtime_error",
   });
-  writeTextAtomic(configPath, previousConfigText, { transactionId, lasting: false });
-  if (writeTasks) writeTextAtomic(tasksPath, previousTasksText, { transactionId, lasting: false });
+  writeIfDifferent(configPath, previousConfigText, transactionId);
+  if (writeTasks) writeIfDifferent(tasksPath, previousTasksText, transactionId);
   disk.flushFolder(context.dataFolder);
   verifyJsonFile(configPath, previousConfigText);
   verifyJsonFile(tasksPath, previousTasksText);
@@ -219,10 +220,17 @@ function dropNeedlessJournal(context: CoordinatedTransactionContext): "previous"
 }
 
 function holdsPair({ configPath, tasksPath }: CoordinatedTransactionContext, configText: string, tasksText: string) {
+  return holdsText(configPath, configText) && holdsText(tasksPath, tasksText);
+}
+
+/** A file that is right already is spared: at that moment the disk may be full, or another program hold the file. */
+function writeIfDifferent(file: string, text: string, transactionId: string): void {
+  if (!holdsText(file, text)) writeTextAtomic(file, text, { transactionId, lasting: false });
+}
+
+function holdsText(file: string, text: string): boolean {
   try {
-    verifyJsonFile(configPath, configText);
-    verifyJsonFile(tasksPath, tasksText);
-    return true;
+    return runWithFilesystemRetries(() => disk.holds(file, Buffer.from(text)));
   } catch {
     return false;
   }
