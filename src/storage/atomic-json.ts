@@ -3,7 +3,7 @@ import path from "node:path";
 import { CodedError, errorMessage } from "../../model/coded-error.ts";
 import { disk } from "./disk.ts";
 import { type RetryOptions, removeFileWithRetries, runWithFilesystemRetries } from "./retries.ts";
-import { readStoredText, StoredText } from "./stored-text.ts";
+import { isStored, readStoredText, StoredText } from "./stored-text.ts";
 
 export interface AtomicWriteOptions extends RetryOptions {
   /** Names the temporary file, so that a later write of the same name clears a leftover away. */
@@ -84,9 +84,8 @@ export function readTextIfExists(file: string): string | null {
 
 /** Proves that the file holds just what was written. */
 export function verifyJsonFile(file: string, written: string | Buffer): void {
-  const bytes = typeof written === "string" ? Buffer.from(written) : written;
-  if (runWithFilesystemRetries(() => disk.holds(file, bytes))) return;
-  // What isn't even JSON is told as that.
+  if (isStored(file, written)) return;
+  // A file that is missing, or isn't even JSON, is told as that.
   readJsonFile(file);
   const message = `Контрольная сумма ${path.basename(file)} не совпала после записи.`;
   throw new CodedError("JSON_WRITE_VERIFICATION_FAILED", message);

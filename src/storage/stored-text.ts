@@ -42,8 +42,13 @@ export function readStoredText(file: string, retry?: RetryOptions): StoredText |
 
 /** Reads the file; a text that it still holds, byte for byte, is given back with all that is known of it. */
 export function readAgain(file: string, known: StoredText | undefined): StoredText | null {
-  const isKnown = known && disk.stat(file) && runWithFilesystemRetries(() => disk.holds(file, known.bytes));
-  return isKnown ? known : readStoredText(file);
+  return known && isStored(file, known.bytes) ? known : readStoredText(file);
+}
+
+/** Whether the file holds just this text. */
+export function isStored(file: string, text: string | Buffer): boolean {
+  const bytes = typeof text === "string" ? Buffer.from(text) : text;
+  return disk.stat(file) !== null && runWithFilesystemRetries(() => disk.holds(file, bytes));
 }
 
 /**

@@ -4,7 +4,8 @@ import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
-import { removeFileWithRetries, runWithFilesystemRetries } from "./retries.ts";
+import { removeFileWithRetries } from "./retries.ts";
+import { isStored } from "./stored-text.ts";
 import {
   ALLOWED_COORDINATED_TRANSACTION_TYPES,
   CONFIG_NEXT_FILE_NAME,
@@ -203,12 +204,11 @@ export function rollbackConfigTasksTransaction(
  * which pair the files hold.
  */
 function dropNeedlessJournal(context: CoordinatedTransactionContext): "previous" | "next" | null {
-  const { dataFolder, transactionFolder, previousConfigText, previousTasksText, nextConfigText, nextTasksText } =
-    context;
+  const { transactionFolder, previousConfigText, previousTasksText, nextConfigText, nextTasksText } = context;
   const isPrevious = holdsPair(context, previousConfigText, previousTasksText);
   if (!isPrevious && !holdsPair(context, nextConfigText, nextTasksText)) return null;
   try {
-    disk.flushFolder(dataFolder);
+    disk.flushFolder(context.dataFolder);
     // A journal that stayed would be carried out at the next start, over whatever has changed since.
     removeFileWithRetries(path.join(transactionFolder, JOURNAL_FILE_NAME));
     disk.flushFolder(transactionFolder);
@@ -230,7 +230,7 @@ function writeIfDifferent(file: string, text: string, transactionId: string): vo
 
 function holdsText(file: string, text: string): boolean {
   try {
-    return runWithFilesystemRetries(() => disk.holds(file, Buffer.from(text)));
+    return isStored(file, text);
   } catch {
     return false;
   }
