@@ -34,7 +34,7 @@ export const ALLOWED_COORDINATED_TRANSACTION_TYPES = [
   "unified_restore",
   "ai_cards_import_apply",
 ] as const;
-export const COORDINATED_PHASES = [
+const COORDINATED_PHASES = [
   "prepared",
   "config_committed",
   "tasks_committed",
@@ -101,10 +101,7 @@ export const TRANSACTION_RECOVERY_CODE = "CARD_ID_MIGRATION_RECOVERY_REQUIRED";
 const UNPREPARED_FILE = /^(?:transaction|(?:config|tasks)\.(?:previous|next))\.json(?:\.tmp-.*)?$/s;
 
 /** Writes a text from before and one from after the change into the transaction's folder. */
-export type WriteCopies = (
-  previous: [name: string, text: string],
-  next: [name: string, text: string],
-) => TransactionCopies;
+type WriteCopies = (previous: [name: string, text: string], next: [name: string, text: string]) => TransactionCopies;
 
 /**
  * Makes the folder of a transaction: its copies, then the journal that names them. The copies' names last before the
