@@ -29,10 +29,10 @@ export interface SnapshotFolder {
   manifest: SnapshotManifest;
   /** When the snapshot was made; 0, the oldest, when the manifest's time can't be read. */
   createdAtMs: number;
-  /** Of its files as they were when this was found out. */
+  /** Of the manifest as it was read. */
   stamp: string;
-  /** Whether a copy still holds what the manifest says; looked up when first asked. */
-  intact: Partial<Record<SnapshotFileName, boolean>>;
+  /** Whether a copy held what the manifest says, and the copy's own stamp then; looked up when first asked. */
+  verdicts: Partial<Record<SnapshotFileName, { stamp: string; isIntact: boolean }>>;
 }
 
 /** What is known of each folder: to read and hash all of them at every change would take longer than the change. */
@@ -63,9 +63,13 @@ export function isIntact(folder: SnapshotFolder): boolean {
 }
 
 export function isCopyIntact(folder: SnapshotFolder, name: SnapshotFileName): boolean {
+  const stamp = readStamp(path.join(folder.directoryPath, name));
+  const known = folder.verdicts[name];
+  if (known?.stamp === stamp) return known.isIntact;
   try {
-    folder.intact[name] ??= verifySnapshotFile(folder, name);
-    return folder.intact[name];
+    const isIntact = verifySnapshotFile(folder, name);
+    folder.verdicts[name] = { stamp, isIntact };
+    return isIntact;
   } catch {
     // Held by another program, for one: the next look may find out.
     return false;
@@ -74,8 +78,9 @@ export function isCopyIntact(folder: SnapshotFolder, name: SnapshotFileName): bo
 
 /** Takes note of a snapshot whose copies have just been proved. */
 export function rememberSnapshotFolder(directoryPath: string, manifest: SnapshotManifest): void {
-  const intact = { "config.json": true, "tasks.json": true };
-  remember(directoryPath, manifest, readFolderStamp(directoryPath), intact);
+  const prove = (name: SnapshotFileName) => ({ stamp: readStamp(path.join(directoryPath, name)), isIntact: true });
+  const verdicts = { "config.json": prove("config.json"), "tasks.json": prove("tasks.json") };
+  remember(directoryPath, manifest, readStamp(path.join(directoryPath, MANIFEST_FILE_NAME)), verdicts);
 }
 
 export function forgetSnapshotFolder(directoryPath: string): void {
@@ -96,10 +101,10 @@ function readStamp(file: string): string {
   }
 }
 
-/** The same object as before while nothing in the folder has changed. */
+/** The same object as before while the manifest has not changed. */
 function readSnapshotFolder(directoryPath: string): SnapshotFolder | null {
   const known = remembered.get(directoryPath);
-  const stamp = readFolderStamp(directoryPath);
+  const stamp = readStamp(path.join(directoryPath, MANIFEST_FILE_NAME));
   if (known?.stamp === stamp) return known;
   const manifest = readSnapshotManifest(directoryPath);
   return manifest && remember(directoryPath, manifest, stamp, {});
@@ -109,10 +114,10 @@ function remember(
   directoryPath: string,
   manifest: SnapshotManifest,
   stamp: string,
-  intact: SnapshotFolder["intact"],
+  verdicts: SnapshotFolder["verdicts"],
 ): SnapshotFolder {
   const createdAtMs = Date.parse(toText(manifest.createdAt)) || 0;
-  const folder = { directoryPath, manifest, createdAtMs, stamp, intact };
+  const folder = { directoryPath, manifest, createdAtMs, stamp, verdicts };
   remembered.set(directoryPath, folder);
   return folder;
 }
