@@ -40,7 +40,9 @@ export class PageApiError extends Error {
   constructor(message: string, code: string, options: PageApiErrorOptions = {}) {
     const details = isPlainObject(options.details) ? options.details : {};
     const isFromSystem = message.startsWith(`${options.code}: `);
-    const diskRefusal = ownMember(DISK_REFUSALS, String(isFromSystem ? options.code : details.causeCode));
+    // What names its target is about a file of the user's, such as an attachment.
+    const causeCode = details.target === undefined ? details.causeCode : null;
+    const diskRefusal = ownMember(DISK_REFUSALS, String(isFromSystem ? options.code : causeCode));
     super(diskRefusal ?? message, options.cause === undefined ? undefined : { cause: options.cause });
     this.name = "PageApiError";
     this.isDiskRefusal = diskRefusal !== undefined;

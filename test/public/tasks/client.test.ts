@@ -49,6 +49,7 @@ test("a change carries the revision that it was built on", async () => {
 test("every failure says what happened, and refusals reach the runtime", async () => {
   const gate = { mode: "recovery", primaryState: "config_invalid", gateVersion: 7, retryable: false };
   const full = { causeCode: "ENOSPC" };
+  const attachment = { target: "C:\\Отчёт.docx", causeCode: "EACCES" };
   const cases: [number, unknown, string | undefined, object][] = [
     [200, { ok: true }, undefined, { code: "TASK_API_RESPONSE_INVALID", message: "Task API не вернул поле data." }],
     [200, { revision: 1 }, undefined, { code: "TASK_API_REQUEST_FAILED", message: "Task API вернул HTTP 200." }],
@@ -57,6 +58,12 @@ test("every failure says what happened, and refusals reach the runtime", async (
     [200, "{", undefined, { message: "Не удалось прочитать ответ Task API." }],
     [500, { error: { code: "TASKS_SNAPSHOT_FAILED", details: full } }, undefined, { message: /не хватило места/ }],
     [500, { error: { code: "EBUSY", message: "EBUSY: locked" } }, undefined, { message: /другая программа/ }],
+    [
+      422,
+      { error: { code: "UNAVAILABLE", message: "Нет доступа", details: attachment } },
+      undefined,
+      { message: "Нет доступа" },
+    ],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", message: "M", ...gate } }, undefined, gate],
     [503, { ok: false, error: { code: "RECOVERY_GATE_BLOCKED", details: gate, gateVersion: "8" } }, undefined, gate],
   ];
@@ -67,6 +74,7 @@ test("every failure says what happened, and refusals reach the runtime", async (
     "TASK_API_REQUEST_FAILED",
     "TASKS_SNAPSHOT_FAILED",
     "EBUSY",
+    "UNAVAILABLE",
     "RECOVERY_GATE_BLOCKED",
     "RECOVERY_GATE_BLOCKED",
   ]);
