@@ -63,7 +63,7 @@ function describeFailure(
   error: unknown,
   hasTasks: boolean,
 ): [message: string, tone: ToastOptions["tone"], icon: string] {
-  const { isRevisionConflict, isConfigConflict, isPreviewStale, isStorageBlocked }: Partial<TasksApiError> =
+  const { code, isRevisionConflict, isConfigConflict, isPreviewStale, isStorageBlocked }: Partial<TasksApiError> =
     error instanceof TasksApiError ? error : {};
   const whatNext = hasTasks
     ? "Загружена свежая версия, повторите команду."
@@ -76,5 +76,6 @@ function describeFailure(
     return ["Хранилище Task заблокировано. Изменение отменено для защиты данных.", "error", "!"];
   }
   const message = error instanceof Error ? error.message : "";
+  if (code === "TASK_ANSWER_LOST") return [message, "warning", "↻"];
   return [message || "Не удалось изменить Task. Локальное состояние восстановлено.", "error", "!"];
 }

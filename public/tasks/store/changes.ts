@@ -106,12 +106,13 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
       state.publishSnapshot(before);
     }
     runtime.handleApiError(error);
-    if (error.isRevisionConflict || isOutcomeUnknown(error)) {
-      const loaded = await reload({ keepsTasks: !error.isRevisionConflict }).catch(() => null);
-      // After a conflict nothing was stored: a task of that title is another window's.
-      const reply = loaded && !error.isRevisionConflict && command.findStored?.(loaded, before);
-      if (reply) return reply;
-    }
+    const mayBeStored = isOutcomeUnknown(error);
+    if (!mayBeStored && !error.isRevisionConflict) throw error;
+    const loaded = await reload({ keepsTasks: true }).catch(() => null);
+    if (!mayBeStored || !loaded) throw error;
+    const reply = command.findStored?.(loaded, before);
+    if (reply) return reply;
+    if (error.code === "TASK_API_NETWORK_ERROR") throw refusal("TASK_ANSWER_LOST", ANSWER_LOST);
     throw error;
   }
 
@@ -132,18 +133,13 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
   };
 }
 
-/** They come before anything is written, whatever the status beside them. */
-const REFUSALS = [
-  "RECOVERY_GATE_BLOCKED",
-  "TASKS_STORAGE_BLOCKED",
-  "TASKS_EXPECTED_REVISION_INVALID",
-  "INVALID_JSON", // of the file that was to be changed
-];
+/** It may have been made all the same. */
+const ANSWER_LOST = "Связь с Quillet прервалась. Показано то, что сохранено: если изменения нет, повторите его.";
 
 /**
  * Whether the server may have made the change although it looks failed: nothing proves the contrary but its own refusal.
  * A disk that another program holds for a moment, for one, can fail after the tasks were written.
  */
-export function isOutcomeUnknown({ code, status }: TasksApiError): boolean {
-  return !REFUSALS.includes(code) && !(status >= 400 && status < 500);
+export function isOutcomeUnknown({ status, isRecoveryGateBlocked, isStorageBlocked }: TasksApiError): boolean {
+  return !isRecoveryGateBlocked && !isStorageBlocked && !(status >= 400 && status < 500);
 }

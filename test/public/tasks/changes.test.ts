@@ -117,6 +117,7 @@ test("after a lost answer the page shows what is stored, and no creation happens
   wire.losesAnswer = true;
   await commands.executeUpdateTask(find("А").id, { description: "Текст" });
   assert.deepEqual([find("А").description, store.getState().phase], ["Текст", "ready"]);
+  assert.match(notices.splice(0).join(), /Показано то, что сохранено/);
 
   // The server goes away after it has made the change, and comes back later.
   wire.losesAnswer = true;
@@ -125,19 +126,15 @@ test("after a lost answer the page shows what is stored, and no creation happens
   };
   assert.equal(await commands.executeMove(find("Б").id, "status_done"), false);
   assert.deepEqual(titles(snapshot()), ["А", "Б", "В", "Г"], "those from before stay");
+  assert.match(notices.join(), /^Quillet не отвечает/);
   wire.failures = 0;
   wire.beforeAnswer = async () => {};
   await store.load();
   assert.equal(find("Б").statusId, "status_done");
 });
 
-test("a change that is not made is said to have failed, in the server's own words", async (context) => {
+test("what the server says of a change that it has not made is what the user hears", async (context) => {
   const { server, commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
-  wire.failures = 1;
-  assert.equal(await commands.executeMove(find("А").id, "status_done"), false);
-  assert.equal(snapshot().tasks[0]?.statusId, "status_backlog");
-  assert.match(notices.join(), /^Quillet не отвечает/);
-
   // The file is damaged, so the tasks can't be loaded anew either.
   wire.otherAnswer = Response.json(
     { ok: false, error: { code: "INVALID_JSON", message: "Файл повреждён." } },

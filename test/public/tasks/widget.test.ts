@@ -40,7 +40,7 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
     await route.abort();
   });
   await row(page, "Смета").getByRole("button", { name: "Завершить TASK-3" }).press("Enter");
-  await page.getByText("Quillet не отвечает.").waitFor();
+  await page.getByText("Показано то, что сохранено").waitFor();
   assert.equal(await focused(page), "Завершить TASK-3");
   errors.length = 0; // the answer that never came
 
