@@ -54,7 +54,7 @@ function createSearch({ projects }: TaskSnapshot, { search }: QueryState): TaskT
 
 const searchTexts = new WeakMap<TaskRecord, string>();
 
-/** The plain form of long descriptions is not made anew at every key press: a task record never changes. */
+/** Long descriptions are not read anew at every key press: a task record never changes. */
 function getSearchText(task: TaskRecord): string {
   let text = searchTexts.get(task);
   if (text === undefined) {
