@@ -31,10 +31,10 @@ export function createKanbanView(store: TaskStore) {
   const section = element(
     "section",
     { class: "tasks-kanban-section" },
-    banner,
     toolbar.element,
     controls.element,
     scroller,
+    banner, // below the rest, which it would push away under the pointer
   );
 
   return {

@@ -138,7 +138,7 @@ function createTools(statusId: string) {
       downButton.disabled = isLast;
       switchButton.textContent = isEnabled ? "Отключить" : "Включить";
       switchButton.dataset.workflowAction = isEnabled ? "prepare-disable" : "enable";
-      if (status.systemKey !== null) deleteButton.remove();
+      deleteButton.hidden = status.systemKey !== null;
     },
   };
 }
