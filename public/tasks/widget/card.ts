@@ -180,8 +180,8 @@ function describeEmptyStore(trashCount: number): { note: string; text: string } 
 }
 
 function describeLists(summary: ShownWidgetSummary, view: WidgetView): string {
-  const date = `Дата:\u00a0${formatDateOnly(summary.date)}`;
-  if (summary[view].count > 0) return `${VIEWS[view].label}: ${summary[view].count} ·\u00a0${date}`;
+  const date = `Дата: ${formatDateOnly(summary.date)}`;
+  if (summary[view].count > 0) return `${VIEWS[view].label}: ${summary[view].count} · ${date}`;
   const isNothingDue = VIEW_NAMES.every((name) => summary[name].count === 0);
-  return isNothingDue ? `Нет задач на сегодня и просроченных ·\u00a0${date}` : date;
+  return isNothingDue ? `Нет задач на сегодня и просроченных · ${date}` : date;
 }
