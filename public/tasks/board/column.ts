@@ -47,6 +47,8 @@ export function createColumn(isTrashView: boolean): Column {
     list,
   );
 
+  column.tabIndex = -1; // has the focus when the card that had it is gone
+
   function showStatus({ id, label, color, terminalType }: StatusRecord, dndMode: string): void {
     setAttributes(column, {
       "data-status-id": id,

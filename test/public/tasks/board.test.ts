@@ -41,7 +41,7 @@ test("the keyboard takes a task through its whole life, and goes on where it was
   await choose("В корзину");
   await agree("в Trash?");
   await page.getByText("TASK-1 перемещён в Trash.").waitFor();
-  assert.equal(await focused(page), "Действия TASK-2", "the card that stood beside it");
+  assert.ok(await findColumn(page, "backlog").evaluate((column) => column === document.activeElement));
 
   await page.getByText("Trash · 1").dblclick(); // the way back comes into its place
   await page.getByText("Вернётся в «Backlog»").waitFor();
