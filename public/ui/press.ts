@@ -39,7 +39,7 @@ window.addEventListener(
   (event) => {
     const control = (event.target as Element).closest(CONTROLS);
     const isDouble = event.detail > 1 && event.timeStamp - lastPress < DOUBLE_CLICK_MS;
-    isAstray = isDouble && pressed !== null && control !== pressed;
+    isAstray = isDouble && event.detail < 3 && pressed !== null && control !== pressed; // who goes on means each press
     lastPress = event.timeStamp;
     if (isAstray) drop(event);
     else pressed = control;

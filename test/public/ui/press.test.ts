@@ -6,6 +6,17 @@ declare global {
   var deletions: number;
 }
 
+test("whoever ticks off a list at full speed misses one row at most", async (context) => {
+  const { page } = await openPieces(context);
+  await page.evaluate(() => {
+    document.body.innerHTML = "<button>Готово</button>".repeat(10);
+    document.body.addEventListener("click", ({ target }) => (target as Element).closest("button")?.remove());
+  });
+  await page.getByText("Готово").first().hover();
+  await page.getByText("Готово").first().click({ clickCount: 10 });
+  assert.equal(await page.getByText("Готово").count(), 1);
+});
+
 test("the second press of a double click does nothing to what has taken the first one's place", async (context) => {
   const { page } = await openPieces(context);
   await page.evaluate(() => {
