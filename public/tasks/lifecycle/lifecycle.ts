@@ -21,25 +21,25 @@ export type LifecycleOutcome = { preview: LifecyclePreview } & (
 export function createProjectLifecycle(
   commands: Pick<TaskCommands, "previewProjectLifecycle" | "applyProjectLifecycle">,
 ) {
+  async function apply(preview: LifecyclePreview, resolutions: ProjectResolutions | null): Promise<LifecycleOutcome> {
+    if (!resolutions) return { status: "cancelled", preview, result: null };
+    return { status: "applied", preview, result: await commands.applyProjectLifecycle(preview, resolutions) };
+  }
+
   return Object.freeze({
     /** Nothing is stored before the decision. Fails with the error of the step that went wrong. */
     async run(operation: LifecycleOperation, texts: LifecycleDialogTexts = {}): Promise<LifecycleOutcome> {
       const preview = await commands.previewProjectLifecycle(operation);
       const resolutions = await decide(preview, texts);
-      if (!resolutions) return { status: "cancelled", preview, result: null };
       try {
-        const result = await commands.applyProjectLifecycle(preview, resolutions);
-        return { status: "applied", preview, result };
+        return await apply(preview, resolutions);
       } catch (error) {
         if (!isOutdated(error)) throw error;
       }
-      // Another window has saved something meanwhile. Only what concerns the decision asks for a new one.
+      // Another window has saved something meanwhile. Only other projects or tasks ask for another decision.
       const newer = await commands.previewProjectLifecycle(operation);
-      const isSame = isSameJson(listConcerned(newer), listConcerned(preview));
-      const decided = isSame ? resolutions : await decide(newer, { ...texts, text: CHANGED });
-      if (!decided) return { status: "cancelled", preview: newer, result: null };
-      const result = await commands.applyProjectLifecycle(newer, decided);
-      return { status: "applied", preview: newer, result };
+      const isSame = isSameJson(newer.projectChanges, preview.projectChanges);
+      return apply(newer, isSame ? resolutions : await decide(newer, { ...texts, text: CHANGED }));
     },
 
     /** Answers the open dialog in the user's place. */
@@ -57,10 +57,6 @@ const CHANGED = "Пока вы решали, связанные задачи и�
 
 function isOutdated(error: unknown): boolean {
   return error instanceof TasksApiError && (error.isRevisionConflict || error.isConfigConflict || error.isPreviewStale);
-}
-
-function listConcerned({ projectChanges, affectedTasks, replacementProjects }: LifecyclePreview) {
-  return [projectChanges, affectedTasks, replacementProjects];
 }
 
 function decide(preview: LifecyclePreview, texts: LifecycleDialogTexts): Promise<ProjectResolutions | null> {

@@ -59,6 +59,42 @@ test("a card becomes a project and back, and its tasks go where the user decides
   for (const { projectIds } of (await readTasks()).tasks) assert.deepEqual(projectIds, [catalog]);
 });
 
+test("a decision stands while another window changes tasks, unless it is about others by then", async (context) => {
+  const blocks = [
+    { title: "Сайт", kind: "project" },
+    { title: "Блог", kind: "project" },
+  ];
+  const board = await openBoard(context, { config: { workspaces: [{ title: "Работа", blocks }] } });
+  const { page, errors, readTasks, changeElsewhere } = board;
+  const projectIds = (await readTasks()).projects.map(({ id }) => id);
+  const { task } = await changeElsewhere("POST", "", { title: "Статья", projectIds });
+  await editDashboard(page);
+  const switchOff = async (at: number) => {
+    await page.getByRole("switch").nth(at).press("Enter");
+    await page.getByRole("radio", { name: "Убрать проект из задач" }).check();
+  };
+
+  await switchOff(0);
+  await changeElsewhere("POST", `/${task.id}/move`, { targetStatusId: "status_to_do" });
+  await button(page, "Отключить проект").click();
+  await page.getByText("Проектный режим отключён").waitFor();
+
+  await switchOff(1);
+  await changeElsewhere("POST", "", { title: "Обложка", projectIds: projectIds.slice(1) });
+  await button(page, "Отключить проект").click();
+  await page.getByText("решите ещё раз").waitFor();
+  await page.getByText("Связано задач: 2").waitFor();
+  await page.getByRole("radio", { name: "Убрать проект из задач" }).check();
+  await button(page, "Отключить проект").click();
+  await page.waitForSelector(".dialog", { state: "detached" });
+  await page.waitForFunction(() => TamselTasks.store.getState().snapshot.projects.length === 0);
+  assert.deepEqual(
+    (await readTasks()).tasks.map((task) => task.projectIds),
+    [[], []],
+  );
+  errors.length = 0; // the two refusals, of which the user knows nothing
+});
+
 test("archived workspaces with projects are deleted, whether or not that changes a task", async (context) => {
   const archive = (title: string, projects: string[]) => ({
     title,
