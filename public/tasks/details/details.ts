@@ -64,9 +64,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     } else {
       root.append(panel.element);
     }
-    const besideOpener = [opener?.nextElementSibling, opener?.previousElementSibling];
-    const news = { message: "", elsewhere: "", blockingDates: [] };
-    session = { task, draft, baseline, ...news, panel, opener, besideOpener };
+    session = { task, draft, baseline, message: "", elsewhere: "", panel, opener };
     draw();
     panel.focusField("title");
     return session;
@@ -197,9 +195,10 @@ function getProgress({ mutation, snapshot }: TaskStoreState): DetailsView["progr
 }
 
 /** The element that opened the panel, or what is nearest to it now. */
-function findWayBack(root: HTMLElement, { opener, besideOpener, task }: Session): HTMLElement | undefined {
+function findWayBack(root: HTMLElement, { opener, task }: Session): HTMLElement | undefined {
   const card = root.querySelector(`[data-task-open][data-task-id="${task?.id}"]`);
+  const column = root.querySelector(`.tasks-kanban-column[data-status-id="${task?.statusId}"]`);
   const createButton = root.querySelector('[data-tasks-board-action="create-task"]');
-  const places = [opener, card, ...besideOpener, createButton];
+  const places = [opener, card, column, createButton];
   return places.find((place) => place?.isConnected) as HTMLElement | undefined;
 }

@@ -1,3 +1,4 @@
+import { findDatesOutOfOrder } from "../../../model/tasks/dates.ts";
 import { DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
 import { createDateProblem } from "../../ui/date-problem.ts";
 import { element } from "../../ui/element.ts";
@@ -24,12 +25,13 @@ export function createPlanning(isNew: boolean): Section {
   const hint = isNew ? "Используются стандартные настройки Task Tracker" : "Приоритет сохраняется сразу";
   return {
     element: createSection("Планирование", hint, createField("Приоритет", priority.element), dateRow, note),
-    update({ draft, snapshot, blockingDates }) {
+    update({ draft, snapshot }) {
       priority.show(
         PRIORITIES.map((value) => [value, `${PRIORITY_LABELS[value]} — ${PRIORITY_DESCRIPTIONS[value]}`]),
         draft.priority,
       );
-      const wanted = [...getEnabledDateFields(snapshot), ...blockingDates];
+      // One that is switched off but in the way can be mended.
+      const wanted = [...getEnabledDateFields(snapshot), ...(findDatesOutOfOrder(draft.dates) ?? [])];
       const shown = dates.filter(({ name }) => wanted.includes(name));
       for (const { name, update } of shown) update(draft.dates[name], snapshot);
       placeChildren(

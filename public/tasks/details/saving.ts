@@ -1,9 +1,7 @@
 import { isSameJson } from "../../../model/json.ts";
 import type { Priority, ProjectColor, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
-import { getErrorMessage } from "../../ui/api-error.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../commands.ts";
-import { getEnabledDateFields } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
 import { createDraft } from "./draft.ts";
@@ -14,6 +12,7 @@ import { type DraftProblem, findProblem, findRefusedAttachment } from "./validat
 /** They tell of success and failure themselves. */
 export type DetailsCommands = Pick<
   TaskCommands,
+  | "execute"
   | "executeCreateTask"
   | "executeUpdateTask"
   | "executeMove"
@@ -39,9 +38,8 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     submitting = purpose;
     owner.draw();
     try {
-      await whenLoaded(store.whenSettled, async () => {
-        if (owner.getSession() === session) await send();
-      });
+      const isLoaded = await commands.execute(store.whenSettled);
+      if (isLoaded && owner.getSession() === session) await send();
     } finally {
       submitting = null;
       owner.draw();
@@ -56,13 +54,10 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     return problem === null;
   }
 
-  function showProblem(session: Session, { message, field, draftKey, dates = [] }: DraftProblem): void {
-    const enabled = getEnabledDateFields(owner.getSnapshot());
-    const hidden = dates.filter((name) => !enabled.includes(name));
+  function showProblem(session: Session, { message, field, draftKey }: DraftProblem): void {
     session.message = message;
-    session.blockingDates = [...session.blockingDates, ...hidden];
     owner.draw();
-    session.panel.focusField(field ?? hidden[0] ?? dates[0] ?? "title", draftKey);
+    session.panel.focusField(field, draftKey);
   }
 
   /** Names the file that the server no longer finds, say. */
@@ -79,7 +74,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
 
   async function saveChanges(session: Session, task: TaskRecord): Promise<void> {
     if (session.elsewhere) {
-      showProblem(session, { message: `${session.elsewhere}\nЕщё раз «Сохранить» заменит это.` });
+      session.message = `${session.elsewhere}\nЕщё раз «Сохранить» заменит это.`;
       session.elsewhere = "";
       return;
     }
@@ -153,7 +148,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       if (!task || !target || moving === task.id) return;
       moving = task.id;
       session.message = ""; // may say that it was not moved
-      await whenLoaded(store.load, () => commands.executeMove(task.id, target.id));
+      await commands.executeMove(task.id, target.id);
       if (moving === task.id) moving = null;
       // The button has nothing more to do. Who types elsewhere by now stays there.
       const { activeElement } = document;
@@ -167,26 +162,14 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       draft.priority = priority;
       if (!task || priority === before) return;
       const successMessage = `${formatTaskKey(task)}: приоритет изменён на ${PRIORITY_LABELS[priority]}.`;
-      const save = () => commands.executeUpdateTask(task.id, { priority }, { successMessage });
-      const reply = await whenLoaded(store.load, save);
+      const reply = await commands.executeUpdateTask(task.id, { priority }, { successMessage });
       if (!reply && session.draft.priority === priority) session.draft.priority = session.baseline.priority;
       owner.draw();
     },
 
     async changeProjectColor(projectId: string, color: ProjectColor): Promise<void> {
-      await whenLoaded(store.load, () => commands.executeUpdateProjectColor(projectId, color));
+      await commands.executeUpdateProjectColor(projectId, color);
       owner.draw();
     },
   };
-}
-
-/** Tasks that could not be loaded are asked for again before anything is sent. */
-async function whenLoaded<Reply>(load: () => Promise<unknown>, send: () => Promise<Reply>): Promise<Reply | null> {
-  try {
-    await load();
-  } catch (error) {
-    notify(getErrorMessage(error, "Не удалось загрузить задачи."), { tone: "error", icon: "!", duration: 5000 });
-    return null;
-  }
-  return send();
 }

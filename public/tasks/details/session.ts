@@ -7,8 +7,6 @@ export interface Session extends Editing {
   panel: DetailsPanel;
   /** Has the focus again when the panel is closed. */
   opener: Element | null;
-  /** Have it when the opener is gone by then, as a card that a filter no longer lets through. */
-  besideOpener: (Element | null | undefined)[];
 }
 
 /** What those who work on the open panel may ask of its owner. */

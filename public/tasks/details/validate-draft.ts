@@ -1,7 +1,6 @@
 import { isPlainObject } from "../../../model/json.ts";
 import { findDatesOutOfOrder } from "../../../model/tasks/dates.ts";
 import { MAX_TITLE_LENGTH } from "../../../model/tasks/forms.ts";
-import { DATE_FIELDS, type DateField } from "../../../model/tasks/state.ts";
 import type { TasksApiError } from "../api-error.ts";
 import { ATTACHMENTS } from "./choices.ts";
 import type { AttachmentDraft, TaskDraft } from "./draft.ts";
@@ -9,11 +8,9 @@ import type { AttachmentDraft, TaskDraft } from "./draft.ts";
 export interface DraftProblem {
   message: string;
   /** The control to be mended, by its `data-task-details-field`. */
-  field?: string;
+  field: string;
   /** The row that it stands in. */
   draftKey?: string;
-  /** The dates that contradict one another. */
-  dates?: DateField[];
 }
 
 /** The first thing that keeps the draft from being saved. */
@@ -48,7 +45,7 @@ function findDateProblem(dates: TaskDraft["dates"]): DraftProblem | null {
     message: isWithoutDueDate
       ? "Дата начала не может быть позже даты выпуска."
       : "Даты должны идти в порядке: дата начала ≤ срок ≤ дата выпуска.",
-    dates: DATE_FIELDS.filter((field) => pair.includes(field)),
+    field: pair[0],
   };
 }
 

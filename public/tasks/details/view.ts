@@ -1,4 +1,4 @@
-import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
+import type { TaskRecord } from "../../../model/tasks/state.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskDraft } from "./draft.ts";
 
@@ -12,8 +12,6 @@ export interface Editing {
   message: string;
   /** A text of another window that a save would replace, until the user has been told. */
   elsewhere: string;
-  /** Date fields that are switched off but keep the draft from being saved. */
-  blockingDates: DateField[];
 }
 
 /** All that the details panel shows. */
