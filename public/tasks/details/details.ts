@@ -1,4 +1,3 @@
-import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
 import { focusLater } from "../../ui/focus-later.ts";
@@ -34,24 +33,19 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
   let snapshot: TaskSnapshot = store.getState().snapshot;
   let closeQuestion: Promise<boolean> | null = null;
-  /** The state that the panel shows, and the day on which it does. */
-  let drawn: TaskStoreState | null = null;
-  let drawnOn = "";
 
   const owner: PanelOwner = { getSession: () => session, getSnapshot: () => snapshot, draw, close };
   const saving = createSaving(owner, { store, commands, openSaved });
   const attachments = createAttachmentCommands(owner, commands);
-  const stopListening = listenToPanel(root, owner, { ...saving, ...attachments, requestClose });
-  const stopAsking = askBeforeLeaving(() => session !== null && holdsUnsaved(session));
+  listenToPanel(root, owner, { ...saving, ...attachments, requestClose });
+  askBeforeLeaving(() => session !== null && holdsUnsaved(session));
 
   function draw(): void {
-    drawn = store.getState();
-    drawnOn = toLocalDateOnly();
     const purpose = saving.getPurpose();
     session?.panel.update({
       ...session,
       snapshot,
-      progress: purpose ?? getProgress(drawn),
+      progress: purpose ?? getProgress(store.getState()),
       isLocked: purpose !== null,
     });
   }
@@ -124,14 +118,12 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   return {
     /** Brings the panel in line with the store, after each of its changes. */
     render(): void {
-      const { snapshot: current, ui, phase, mutation } = store.getState();
+      const { snapshot: current, ui } = store.getState();
       if (current.revision !== null) snapshot = current;
       const selected = ui.selectedTaskId === null ? null : store.getTask(ui.selectedTaskId);
       const isOther = selected !== null && selected.id !== session?.task?.id;
       if (isOther && !(session && holdsUnsaved(session))) openSaved(selected, document.activeElement);
-      const isShown = drawn?.snapshot === current && drawn.phase === phase && drawn.mutation === mutation;
-      if (!session || (isShown && drawnOn === toLocalDateOnly())) return;
-
+      if (!session) return;
       const outcome = followStore(session, store);
       if (outcome === "gone") close({ restoreFocus: false });
       if (outcome === "lost") {
@@ -172,13 +164,6 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       if (!session) return false;
       void requestClose();
       return true;
-    },
-
-    destroy(): void {
-      stopListening();
-      stopAsking();
-      session?.panel.element.remove();
-      session = null;
     },
   };
 }

@@ -16,8 +16,8 @@ type PanelCommands = ReturnType<typeof createSaving> &
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-/** Gives what is clicked and typed in the panel to those who do it. Returns what ends it. */
-export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: PanelCommands): () => void {
+/** Gives what is clicked and typed in the panel to those who do it. */
+export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: PanelCommands): void {
   const actions: Readonly<Record<string, (session: Session, button: DOMStringMap) => unknown>> = {
     close: () => commands.requestClose(),
     save: commands.saveTask,
@@ -73,17 +73,15 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     session.panel.updateButtons(session);
   }
 
-  const listeners = new AbortController();
   function listen<Type extends "mousedown" | "click" | "input" | "change" | "keydown" | "keyup">(
     name: Type,
     react: (session: Session, event: HTMLElementEventMap[Type], target: HTMLElement) => void,
   ): void {
-    const hear = (event: HTMLElementEventMap[Type]) => {
+    root.addEventListener(name, (event) => {
       const session = owner.getSession();
       const target = event.target as HTMLElement;
       if (session?.panel.element.contains(target)) react(session, event, target);
-    };
-    root.addEventListener(name, hear, { signal: listeners.signal });
+    });
   }
   /** A text selected with a pointer that slips out of the panel ends in a click beside it. */
   let pressed: EventTarget | null = null;
@@ -105,5 +103,4 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     // Half a date is no news for the browser, but there is something to save.
     if (target.matches('input[type="date"]')) session.panel.updateButtons(session);
   });
-  return () => listeners.abort();
 }
