@@ -97,6 +97,12 @@ const ACTIONS: Action[] = [
     run: (page) => page.mouse.click(150, 262),
     undo: (page) => page.keyboard.press("Escape"),
   },
+  {
+    name: "typing into it",
+    goal: FRAME_MS,
+    begin: (page) => page.mouse.click(150, 262),
+    run: (page) => page.keyboard.press("a"),
+  },
 ];
 
 const browser = await chromium.launch({ executablePath: findBrowser() ?? "" });
