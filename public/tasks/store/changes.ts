@@ -73,7 +73,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     try {
       assertAllowed();
       const reply = await command.request(revision);
-      adopt(command, shown, reply, revision);
+      adopt(command, reply, revision);
       return reply;
     } catch (failure) {
       return await settleFailure(command, before, toTasksApiError(failure));
@@ -82,7 +82,6 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
 
   function adopt<Reply extends { revision: number }>(
     { reconcile, mayKeepRevision = false }: MutationCommand<Reply>,
-    shown: TaskSnapshot,
     reply: Reply,
     revision: number,
   ): void {
@@ -90,7 +89,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     if (!Number.isInteger(answered) || answered < revision || (answered === revision && !mayKeepRevision)) {
       throw refusal("TASK_MUTATION_RESPONSE_INVALID", "Операция с task не вернула новую версию.");
     }
-    const committed = { ...cloneSnapshot(shown), revision: answered };
+    const committed = { ...cloneSnapshot(state.get().snapshot), revision: answered };
     reconcile?.(committed, reply);
     state.publishSnapshot(committed);
   }
