@@ -1,82 +1,49 @@
 /**
- * An icon can come from anywhere, and a kilobyte of SVG can freeze the page that shows it. Only what can't by its form is
- * drawn: a small picture of shapes and plain colours, in which little is drawn again and no stroke is enlarged.
+ * An icon can come from anywhere, and a kilobyte of SVG can freeze the page that shows it. A small picture of filled shapes
+ * can't, so nothing else is drawn. Where an icon has strokes or effects, the next source mostly has a PNG.
  */
 
-import { ownMember } from "../../model/json.ts";
-
 const MAX_BYTES = 16 * 1024;
-/** What is drawn again can hold others of the kind: each may double the work. */
-const MAX_REPEATS = 4;
-const REPEAT = /<use\s|\s(?:mask|clip-path)\s*=/g;
 
-/** A stroke that gets thousands of pixels wide takes seconds. */
-const STROKE = /\bstroke\s*[=:][\s"']*(?![\s"']|none)/;
-const ENLARGED = /\stransform\s*=[^<>]*(?:scale|matrix|skew)|maskContentUnits|<svg.*<svg/s;
+/** In any other form these can take seconds: rules that look for outer elements, and shapes that clip together. */
+const STYLE_SHEET = /<style(?: type="text\/css")?>((?:\s*\.[\w-]+(?:,\s*\.[\w-]+)*\s*\{[^{}<"]*\})*)\s*<\/style>/g;
+const CLIP_PATH = /<clipPath([^<]*<[^<]*)<\/clipPath>/g;
+const CLIPPED = /\s(?:clip-path|mask)=/;
 
-/** What follows a "<": the head of the file, a comment, an element's end, or its name and attributes. */
-const MARKUP =
-  /^(?:\?xml\s[^>]*>|!DOCTYPE[^[>]*>|!--(?:.*?-->|.*)|\/[\w:-]+\s*>|([\w:-]+)((?:\s+[\w:.-]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*\/?>)/s;
-const ATTRIBUTE = /([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
-
-/** Elements with a prefix are notes of drawing programs, unless the prefix stands for what browsers draw. */
+/** What may follow a "<". Elements with a prefix are notes of drawing programs. */
+const HEAD_OR_COMMENT =
+  /^(?:\?xml version="1.0"(?: encoding="utf-8")?(?: standalone="\w+")?\s*\?>|!DOCTYPE\s|!--.*-->)/is;
+const TAG = /^\/?([\w:-]+)((?:\s+[\w:-]+="[^"&]*")*)\s*\/?>/;
 const ELEMENT =
-  /^(?:svg|g|defs|path|rect|circle|ellipse|line|polyline|polygon|linearGradient|radialGradient|stop|clipPath|mask|use|style|title|desc|metadata|(?!svg:).+:.+)$/;
-const DRAWN_PREFIX = /\sxmlns:(?!svg\b)[\w-]+\s*=\s*["'][^"']*(?:2000\/svg|xhtml)/;
-
-/** What these attributes may hold; all others may hold anything. */
-const FORMS: Readonly<Record<string, RegExp>> = {
-  mask: /^url\(#[^()]*\)$/,
-  "clip-path": /^url\(#[^()]*\)$/,
-  href: /^#/,
-  "xlink:href": /^#/,
-  filter: /^none$/,
-  "stroke-dasharray": /^none$/,
-  "stroke-width": /^\d{0,2}(?:\.\d+)?(?:px)?$/,
-};
-/** A picture of less than ten units is enlarged more than others. */
-const BOX = /^\s*[-\d.]+[\s,]+[-\d.]+(?:[\s,]+[1-9]\d[\d.]*(?:px)?){2}\s*$/;
-
-/** Something else within a style sheet would hide what its two halves say together. */
-const SPLIT_STYLE = /<style[^<]*<(?!\/)/;
-/** What stands between the braces and semicolons of a style that only sets colours and the like. */
+  /^(?:svg|g|defs|path|rect|circle|ellipse|line|polyline|polygon|linearGradient|radialGradient|stop|mask|title|desc|metadata|(?!svg:).+:.+)$/;
+const ATTRIBUTES = [
+  /^(?!stroke=)[\w-]+="[\w\s#.,%+-]*"$/, // words, colours and numbers
+  /^stroke="none"$/,
+  /^(?:fill|stop-color|transform|gradientTransform)="[\w\s#.,%()+-]*"$/,
+  /^(?:clip-path|mask)="url\(#[\w-]+\)"$/,
+  /^xmlns(?::svg)?="[^"]*"$/,
+  /^[\w-]+:[\w-]+="[^"]*(?<!\/svg|\/xhtml)"$/, // no other prefix may stand for what browsers draw
+];
 const STYLE_PARTS = [
-  /^(?:fill|stroke(?!-dash|-width)|stop|color|clip-rule|opacity|display|overflow|visibility|isolation|enable-background|mask-type|\w+-rendering)[\w-]*\s*:[\w\s#.,%()-]+$/,
-  /^stroke-width\s*:\s*\d{0,2}(?:\.\d+)?(?:px)?$/,
-  /^[\w-]+\s*:\s*(?:none|normal|auto|0)$/,
-  /^@media\s*\(prefers-color-scheme\s*:\s*\w+\s*\)$/,
-  /^(?:[.#:]?[\w*-]+(?:[\s,]+|$))*$/,
+  /^(?:fill|stop-|stroke-|color|opacity|clip-rule|display|overflow|enable-background|mask-type)[\w-]*:[\w\s#.,%()-]*$/,
+  /^[\w-]+:\s*(?:none|normal|auto)$/,
+  /^[\w\s.,-]*$/, // the classes of a rule
 ];
 
 export function isSimpleSvg(image: Buffer): boolean {
-  const text = image.toString("utf8").replace(/<!\[CDATA\[|\]\]>/g, "");
-  return (
-    image.length <= MAX_BYTES &&
-    (text.match(REPEAT) ?? []).length <= MAX_REPEATS &&
-    !(STROKE.test(text) && ENLARGED.test(text)) &&
-    !DRAWN_PREFIX.test(text) &&
-    !SPLIT_STYLE.test(text) &&
-    !text.includes("&#") &&
-    text.split("<").slice(1).every(isPlain)
-  );
+  if (image.length > MAX_BYTES) return false;
+  // In their plain form both are judged like any group.
+  const text = image.toString("utf8").replace(STYLE_SHEET, '<g style="$1"/>').replace(CLIP_PATH, "<g$1</g>");
+  const isClippedTwice = text.split(CLIPPED).length > 2; // one could clip the other, and so on
+  return !isClippedTwice && text.split("<").slice(1).every(isPlain);
 }
 
-function isPlain(part: string): boolean {
-  const [markup, element, attributes = ""] = MARKUP.exec(part) ?? [];
-  if (markup === undefined) return false;
-  if (element === undefined) return true;
-
-  const values = new Map<string, string>();
-  for (const [, name = "", quoted, value = quoted ?? ""] of attributes.matchAll(ATTRIBUTE)) values.set(name, value);
-  const box = values.get("viewBox") ?? `0 0 ${values.get("width") ?? 100} ${values.get("height") ?? 100}`;
-  return (
-    ELEMENT.test(element) &&
-    (element !== "style" || isPlainStyle(part.slice(markup.length))) &&
-    (element !== "svg" || BOX.test(box)) &&
-    [...values].every(([name, value]) =>
-      name === "style" ? isPlainStyle(value) : (ownMember(FORMS, name)?.test(value) ?? true),
-    )
-  );
+function isPlain(markup: string): boolean {
+  const [, element, attributes = ""] = TAG.exec(markup) ?? [];
+  if (element === undefined) return HEAD_OR_COMMENT.test(markup);
+  const isPlainAttribute = ([attribute = "", name, value = ""]: string[]) =>
+    name === "style" ? isPlainStyle(value) : ATTRIBUTES.some((form) => form.test(attribute));
+  return ELEMENT.test(element) && [...attributes.matchAll(/([\w:-]+)="([^"]*)"/g)].every(isPlainAttribute);
 }
 
 function isPlainStyle(style: string): boolean {
