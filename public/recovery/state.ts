@@ -120,13 +120,15 @@ function needsStart({ overview }: RecoveryState): boolean {
   return transactions.invalid + transactions.pending > 0 || currentState.runtimeTaskStorage.status === "blocked";
 }
 
-/** Whether there is a copy that can be restored, now or once what is under way has ended. */
-export function hasRecoverySources(state: RecoveryState): boolean {
+/** The newest copy that can be restored, now or once what is under way has ended. */
+export function findNewestSource(state: RecoveryState): RecoverySourceDescriptor | undefined {
   const hasTasks = state.overview?.currentState.tasks.status === "ready"; // a copy of the settings alone needs them
   const isUsable = ({ status, composition }: RecoverySourceDescriptor) =>
     status.validity === "valid" && (composition.tasks || hasTasks);
-  return hasCapability(state, "recoveryApply") && state.catalog?.sources.some(isUsable) === true;
+  return hasCapability(state, "recoveryApply") ? state.catalog?.sources.find(isUsable) : undefined;
 }
+
+export const hasRecoverySources = (state: RecoveryState) => findNewestSource(state) !== undefined;
 
 export function canChooseRecoverySource(state: RecoveryState): boolean {
   return hasRecoverySources(state) && !state.loading && !isApplying(state) && !isRestoreRunning(state);

@@ -5,7 +5,7 @@ import { createStatusPanel } from "../../ui/status-panel.ts";
 import { createActionButton } from "../actions.ts";
 import { createActions, createPlaceholder, createStepHeading, createTechnicalMessage } from "../panels.ts";
 import { filterAndGroupSources, type SourceEntry } from "../source-list.ts";
-import { hasCapability, isRestoreRunning, type RecoveryState } from "../state.ts";
+import { findNewestSource, hasCapability, isRestoreRunning, type RecoveryState } from "../state.ts";
 import { createSourceRow } from "./source-row.ts";
 
 /** The filters stay while the list below them follows: they come from the one who draws. */
@@ -35,8 +35,22 @@ export function createSourceStep(state: RecoveryState, filters: HTMLElement): HT
 function createCatalog(state: RecoveryState, filters: HTMLElement): Child[] {
   const sources = state.catalog?.sources ?? [];
   const entries = filterAndGroupSources(sources, state.filters);
-  return [sources.length > 0 && filters, createList(state, entries), createPaging(entries.length, state.visibleLimit)];
+  const newest = findNewestSource(state);
+  return [
+    sources.length > 0 && filters,
+    // Only changes of tasks leave whole copies. Who works on the dashboard alone has new ones of the settings.
+    entries.length > 0 && newest && !entries.some(({ source }) => source === newest) && createNewerHint(),
+    createList(state, entries),
+    createPaging(entries.length, state.visibleLimit),
+  ];
 }
+
+const createNewerHint = (): HTMLElement =>
+  createActions(
+    null,
+    element("p", { class: "section-text" }, "Есть копии новее, но фильтры их скрывают."),
+    createActionButton("show-all-sources", "Показать все копии"),
+  );
 
 /** What stands in place of the list while it can't be shown. */
 function createObstacle(state: RecoveryState): HTMLElement | null {

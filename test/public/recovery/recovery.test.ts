@@ -97,18 +97,20 @@ test("an earlier copy brings its data back, and the next change builds on them",
 });
 
 test("damaged settings can be brought back alone, and the tasks stay", async (context) => {
-  const { page, program } = await openRenamed(context);
+  const { page, program } = await openDashboard(context, { appTitle: "Раньше" });
   const { revision: expectedRevision } = (await (await fetch(`${program.url}/api/tasks/state`)).json()).data;
   await fetch(`${program.url}/api/tasks`, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ title: "Остаётся", expectedRevision }),
   });
+  await renameOnPage(page, "Сейчас");
   const again = await restartOn(context, page, program, () => {
     fs.writeFileSync(path.join(program.dataDir, "config.json"), '{"workspaces": [');
   });
   await press(page, "Выбрать резервную копию");
-  await chooseSettingsCopy(page, /Последняя резервная копия настроек/);
+  await press(page, "Показать все копии"); // the whole copies that the list begins with are older
+  await press(page, /Последняя резервная копия настроек/);
   await confirmRestore(page);
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
   const { tasks } = (await (await fetch(`${again.url}/api/tasks/state`)).json()).data;
