@@ -2,7 +2,7 @@
 
 import { ownMember } from "../../model/json.ts";
 import type { TasksApiError } from "../tasks/api-error.ts";
-import { FULL_DISK } from "./texts.ts";
+import { addCause } from "./texts.ts";
 
 export interface Notice {
   tone: "warning" | "danger" | "neutral";
@@ -99,9 +99,8 @@ export function createOperationNotice({ code, message, details }: TasksApiError)
     {}) as Record<string, unknown>;
   const notice = commitState === "rolled_back" ? ROLLED_BACK : (ownMember(BY_CODE, code) ?? UNKNOWN);
   if (notice !== STALE_PREVIEW) {
-    const cause = [protectionCode, operationCode].includes("ENOSPC") ? ` ${FULL_DISK}` : "";
     const technical = [code, message, protectionError ?? operationError].filter(Boolean).join(" · ");
-    return { ...notice, message: notice.message + cause, details: technical };
+    return { ...notice, message: addCause(notice.message, [protectionCode, operationCode]), details: technical };
   }
   return { ...notice, details: Array.isArray(reasons) ? reasons.join(", ") : code };
 }

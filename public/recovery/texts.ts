@@ -1,11 +1,24 @@
 /** How the recovery center names what the server tells by a word of its own. */
 
 import { ownMember } from "../../model/json.ts";
-
-/** The one cause of many failures that only the user can end. */
-export const FULL_DISK = "На диске не хватило места.";
+import { CLOSED } from "../ui/api-error.ts";
 
 type Labels = Readonly<Record<string, string>>;
+
+/** What only the user can end, by the code that the system gives it. */
+const DISK_CAUSES: Labels = {
+  ENOSPC: "На диске не хватило места.",
+  EACCES: CLOSED,
+  EBUSY: CLOSED,
+  EPERM: CLOSED,
+  EROFS: CLOSED,
+};
+
+/** Adds such a cause to the message about what came of it. */
+export function addCause(message: string, codes: unknown[]): string {
+  const cause = codes.map((code) => ownMember(DISK_CAUSES, String(code))).find(Boolean);
+  return cause ? `${message} ${cause}` : message;
+}
 
 const SOURCE_TYPES: Labels = {
   unified_snapshot: "Полная резервная копия",

@@ -12,7 +12,7 @@ import {
   isRestoreRunning,
   type RecoveryState,
 } from "./state.ts";
-import { FULL_DISK } from "./texts.ts";
+import { addCause } from "./texts.ts";
 
 export interface DataStateTexts {
   tone: Tone;
@@ -120,14 +120,11 @@ function describeRecovery(state: RecoveryState): DataStateTexts {
     tone: "danger",
     icon: "!",
     title,
-    message: hasIssue(state, "ENOSPC") ? `${message} ${FULL_DISK}` : message,
+    message: addCause(message, state.runtime?.blockingIssues.map(({ sourceCode }) => sourceCode) ?? []),
     dataState: "Данные не удалены. Обычная работа временно приостановлена для их защиты.",
     nextStep: getRecoveryNextStep(state),
   };
 }
-
-const hasIssue = ({ runtime }: RecoveryState, wanted: string) =>
-  runtime?.blockingIssues.some(({ code, sourceCode }) => code === wanted || sourceCode === wanted) === true;
 
 /** The tray keeps the program running when its window is closed. */
 const RESTART =
@@ -135,7 +132,7 @@ const RESTART =
 
 function getRecoveryNextStep(state: RecoveryState): string {
   // A start has just failed to finish the operation, and would again.
-  if (hasIssue(state, "TRANSACTION_RECOVERY_FAILED")) {
+  if (state.runtime?.blockingIssues.some(({ code }) => code === "TRANSACTION_RECOVERY_FAILED")) {
     return "Закройте Quillet (в меню его значка рядом с часами — «Выход»), перенесите папку «transactions» из папки с данными (%APPDATA%\\Tamsel Quillet\\quillet-data) в другое место и запустите его снова: он проверит данные и при необходимости предложит копии.";
   }
   if (state.catalogError) {

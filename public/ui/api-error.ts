@@ -11,7 +11,7 @@ export interface PageApiErrorOptions {
   cause?: unknown;
 }
 
-const CLOSED = "Файлы данных закрыты для записи: их держит другая программа, или на них не хватает прав.";
+export const CLOSED = "Файлы данных закрыты для записи: их держит другая программа, или на них не хватает прав.";
 
 /** What the system itself says of them is English and names a path, but not what to do. */
 const DISK_REFUSALS: Readonly<Record<string, string>> = {

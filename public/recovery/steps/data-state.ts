@@ -1,5 +1,6 @@
 /** The first step: what the state of the data is, and what can be done about it. */
 
+import { errorCode } from "../../../model/coded-error.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
@@ -14,7 +15,7 @@ import {
   isRestoreRunning,
   type RecoveryState,
 } from "../state.ts";
-import { formatCapabilityLabel } from "../texts.ts";
+import { addCause, formatCapabilityLabel } from "../texts.ts";
 import { getRecoveryStatePresentation } from "../verdict.ts";
 import { createDiagnostics } from "./diagnostics.ts";
 
@@ -113,7 +114,7 @@ export function createLoadPanel(loadError: Error | null): HTMLElement {
     kind: "error",
     headingTag: "h2",
     title: "Не удалось открыть Recovery Center",
-    message: "Проверка не завершилась. Эта попытка не изменяла данные.",
+    message: addCause("Проверка не завершилась. Эта попытка не изменяла данные.", [errorCode(loadError)]),
     content: [
       createActions(null, createActionButton("refresh", "Повторить безопасную проверку", { primary: true })),
       createTechnicalMessage(loadError.message || "Не удалось загрузить данные Recovery Center."),

@@ -38,3 +38,9 @@ test("whatever keeps the program closed, its user is told a next step that leads
     assert.match(getRecoveryStatePresentation(inRecovery(situation)).nextStep, nextStep, JSON.stringify(situation));
   }
 });
+
+test("a cause that only the user can end is named", () => {
+  const state = inRecovery({ issue: "FILESYSTEM_UNAVAILABLE" });
+  Object.assign(state.runtime?.blockingIssues[0] ?? {}, { sourceCode: "EACCES" });
+  assert.match(getRecoveryStatePresentation(state).message, /закрыты для записи/);
+});
