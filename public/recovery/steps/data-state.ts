@@ -11,6 +11,8 @@ import {
   canChooseRecoverySource,
   type GateReport,
   hasCapability,
+  hasDamage,
+  hasProblem,
   isInRecovery,
   isRestoreRunning,
   type RecoveryState,
@@ -43,7 +45,9 @@ export function createStateStep(state: RecoveryState): HTMLElement {
 
 function createNextButton(state: RecoveryState): HTMLElement {
   if (canChooseRecoverySource(state)) {
-    return createActionButton("wizard-sources", "Выбрать резервную копию", { primary: true });
+    // Where the data are sound and a start is enough, an older copy would only cost the newest of them.
+    const primary = hasDamage(state) || !hasProblem(state);
+    return createActionButton("wizard-sources", "Выбрать резервную копию", { primary });
   }
   return createActionButton("refresh", state.loading ? "Проверяем состояние…" : "Проверить ещё раз", {
     primary: true,

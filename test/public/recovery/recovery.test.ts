@@ -169,11 +169,22 @@ test("with a damaged task file there is only the way back, and it leads to the d
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
   const { page, errors, program } = await openRenamed(context);
-  fs.writeFileSync(path.join(program.dataDir, "tasks.json"), '{"tasks": [');
+  const file = path.join(program.dataDir, "tasks.json");
+  const sound = fs.readFileSync(file);
+  fs.writeFileSync(file, '{"tasks": [');
   await press(page, "Открыть Kanban");
   await press(page, "Обновить");
   await press(page, "Открыть Recovery Center");
   await page.getByRole("heading", { name: "Обнаружено состояние, требующее внимания" }).waitFor();
+
+  // Once the file is back a start is enough, and nothing urges its user to go back to an older copy.
+  const urged = page.locator("#recoveryContent .button-primary", { hasText: "Выбрать резервную копию" });
+  await urged.waitFor();
+  fs.writeFileSync(file, sound);
+  await page.getByRole("button", { name: "Обновить", exact: true }).last().click();
+  await page.getByText("Перезапустите Quillet").waitFor();
+  assert.equal(await urged.count(), 0);
+  fs.writeFileSync(file, '{"tasks": [');
 
   await page.clock.install();
   await page.reload();
