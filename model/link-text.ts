@@ -19,7 +19,8 @@ export function getUrlObject(value: unknown): URL | null {
   const text = value ? toText(value).trim() : "";
   if (text === "") return null;
   const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
-  return URL.canParse(address) ? new URL(address) : null;
+  const url = URL.canParse(address) ? new URL(address) : null;
+  return url?.hostname.includes("%") ? null : url; // Chromium takes blanks into the host's name
 }
 
 /** The same, if it can be opened as a web page: a stored value may be anything. */

@@ -16,7 +16,7 @@ test("links are added, changed and deleted by keyboard", async (context) => {
 
   await card.getByRole("button", { name: "Добавить первую ссылку" }).press("Enter");
   await page.locator(".link-form-value input:focus").waitFor();
-  await page.keyboard.type("ftp://example.ru");
+  await page.keyboard.type("Мой сайт https://my-site.ru"); // to Chromium a site of that whole name
   await page.keyboard.press("Enter");
   await card.getByText("Укажи корректный адрес сайта.").waitFor();
   await page.keyboard.press("Control+a");
