@@ -75,10 +75,12 @@ test("overdue tasks are finished and opened from the dashboard, by keyboard and 
   });
   assert.deepEqual(readAgain, [], "nothing has changed");
 
-  await page.setViewportSize({ width: 1024, height: 700 });
   await page.keyboard.press("End");
-  const overflow = await page.locator(".tasks-widget-view").evaluate((view) => view.scrollHeight - view.clientHeight);
-  assert.equal(overflow, 0, "the text about a day without tasks stands above the footer");
+  for (const width of [1024, 768]) {
+    await page.setViewportSize({ width, height: 700 });
+    const overflow = await page.locator(".tasks-widget-view").evaluate((view) => view.scrollHeight - view.clientHeight);
+    assert.equal(overflow, 0, `the text about a day without tasks stands above the footer: ${width}`);
+  }
 });
 
 test("the day is that of the user's clock, and the next one comes by itself", async (context) => {
