@@ -84,6 +84,7 @@ test("a decision stands while another window changes tasks, unless it is about o
   await button(page, "Отключить проект").click();
   await page.getByText("решите ещё раз").waitFor();
   await page.getByText("Связано задач: 2").waitFor();
+  await page.waitForFunction(() => document.querySelectorAll(".dialog").length === 1); // the earlier one fades out
   await page.getByRole("radio", { name: "Убрать проект из задач" }).check();
   await button(page, "Отключить проект").click();
   await page.waitForSelector(".dialog", { state: "detached" });
