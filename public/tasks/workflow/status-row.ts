@@ -128,7 +128,7 @@ function createTools(statusId: string) {
   upButton.dataset.workflowAction = "move-up";
   downButton.dataset.workflowAction = "move-down";
   deleteButton.dataset.workflowAction = "prepare-delete";
-  const buttons = [upButton, downButton, switchButton, deleteButton];
+  const buttons = [deleteButton, upButton, downButton, switchButton];
   for (const button of buttons) button.dataset.statusId = statusId;
   return {
     element: element("div", { class: "status-tools" }, ...buttons),
