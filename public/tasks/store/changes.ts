@@ -108,6 +108,9 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     const mayBeStored = isOutcomeUnknown(error);
     if (!mayBeStored && !error.isRevisionConflict) throw error;
     const loaded = await reload({ keepsTasks: true }).catch(() => null);
+    if (loaded && error.isRevisionConflict && isUntouched(command, before, loaded)) {
+      return perform(command).catch(() => Promise.reject(error)); // the neighbour that it was dropped at has left, say
+    }
     if (!mayBeStored || !loaded) throw error;
     const reply = command.findStored?.(loaded, before);
     if (reply) return reply;
@@ -130,6 +133,16 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     /** Loads the state when the changes before it have ended; later ones wait for it. */
     reloadAuthoritative: (): Promise<TaskSnapshot> => inTurn(() => reload()),
   };
+}
+
+/** Whether others have left alone what the change is about: then it is made again on the newer tasks. */
+function isUntouched(
+  { action, taskId }: MutationCommand<{ revision: number }>,
+  before: TaskSnapshot,
+  loaded: TaskSnapshot,
+): boolean {
+  const find = ({ tasks }: TaskSnapshot) => tasks.find(({ id }) => id === taskId);
+  return taskId ? find(before) === find(loaded) : action === "create";
 }
 
 /** It may have been made all the same. */

@@ -87,25 +87,36 @@ test("changes go out one by one, each on the revision that the last one brought"
   assert.deepEqual(wire.changes, ["PATCH 4", "PATCH 4", "POST 5", "POST 6"]);
 });
 
-test("a change that another tab has overtaken is refused when the fresh tasks are there", async (context) => {
+test("a change that another tab has overtaken is made again, unless it is about the same thing", async (context) => {
   const { server, commands, wire, notices, store, snapshot, find } = await openWithTasks(context);
-  await server.change("POST", "/", { title: "Чужая" });
-  const { id } = find("А");
-  const overtaken = commands.executeUpdateTask(id, { title: "Моя" });
-  const next = commands.executeUpdateTask(find("Б").id, { title: "Следующая" });
+  const [a, b, c] = ["А", "Б", "В"].map((title) => find(title).id) as [string, string, string];
+  for (const change of [
+    () => commands.executeCreateTask({ title: "Г" }),
+    () => commands.executeUpdateTask(a, { title: "Моя" }),
+    () => commands.executeMove(b, "status_done"),
+  ]) {
+    await server.change("PATCH", `/${c}`, { title: "Чужая" });
+    assert.ok(await change());
+  }
+  assert.deepEqual(titles(snapshot()), ["Моя", "Б", "Чужая", "Г"]);
+  assert.deepEqual(notices.splice(0), ["Task создан.", "TASK-1 сохранён.", "TASK-2 перемещён в «Done»."]);
+
+  await server.change("PATCH", `/${c}`, { title: "Снова чужая" });
+  const overtaken = commands.executeUpdateTask(c, { title: "Моя" });
+  const next = commands.executeUpdateTask(b, { title: "Следующая" });
   assert.deepEqual([await overtaken, (await next)?.task.number], [null, 2]);
-  assert.deepEqual(titles(snapshot()), ["А", "Следующая", "В", "Чужая"]);
-  assert.deepEqual(notices, [
-    "Доска изменилась в другом действии. Загружена свежая версия, повторите команду.",
-    "TASK-2 сохранён.",
-  ]);
+  assert.deepEqual(titles(snapshot()), ["Моя", "Следующая", "Снова чужая", "Г"]);
+  await server.change("POST", `/${c}/move`, { targetStatusId: "status_to_do" });
+  assert.equal(await commands.executeMove(b, "status_backlog", { beforeTaskId: c }), false);
+  const refusal = "Доска изменилась в другом действии. Загружена свежая версия, повторите команду.";
+  assert.deepEqual(notices, [refusal, "TASK-2 сохранён.", refusal]);
   assert.equal(store.getState().phase, "ready");
 
   await server.change("POST", "/", { title: "Ещё чужая" });
   wire.beforeAnswer = async () => {
     wire.failures = 1;
   };
-  await commands.executeUpdateTask(id, { title: "Моя" });
+  await commands.executeUpdateTask(a, { title: "Другая" });
   assert.match(notices.at(-1) ?? "", /Свежую версию загрузить не удалось/);
 });
 
