@@ -27,11 +27,15 @@ export function listCardReferences(
   return Object.fromEntries(references);
 }
 
-/** The addresses that the context shows for longer ones: all documents of a service may have the same. */
-export function listShortenedUrls(snapshot: ContextSnapshot, { selection }: Selected): string[] {
+/**
+ * What a request shows for longer addresses, of the selected links and in the user's own words: all documents of a service
+ * may have the same.
+ */
+export function listShortenedUrls(snapshot: ContextSnapshot, { selection }: Selected, written: string[]): string[] {
   const links = selectEntries(snapshot.cardLinks, selection.cardLinkSelectors, "card link");
-  const addresses = links.filter(({ raw }) => raw.type === "url").map(({ raw }) => sanitizeHttpUrl(raw.value));
-  const shortened = addresses.flatMap((address) => {
+  const linked = links.filter(({ raw }) => raw.type === "url").map(({ raw }) => raw.value);
+  const shortened = [...linked, ...written].flatMap((whole) => {
+    const address = sanitizeHttpUrl(whole);
     if (!address.available) return [];
     const { credentialsOmitted, pathOmitted, queryOmitted, fragmentOmitted, displayUrl } = address;
     return credentialsOmitted || pathOmitted || queryOmitted || fragmentOmitted ? displayUrl : [];

@@ -40,6 +40,11 @@ export function sanitizeText(
   return `${beginning.trimEnd()}…`;
 }
 
+/** The web addresses of a text as they stand in it. */
+export function findWebAddresses(text: string): string[] {
+  return text.match(WEB_ADDRESS) ?? [];
+}
+
 /** "C:\Program Files\App" and "\\server\share": behind a blank a path goes on where the next word holds a backslash. */
 const WINDOWS_PATH =
   /(?:(?<![A-Za-z\d_])[A-Za-z]:[\\/]|\\\\[^\s"'<>|]+\\)[^\s"'<>|]+(?: [^\s"'<>|\\:]+\\[^\s"'<>|]*)*/g;

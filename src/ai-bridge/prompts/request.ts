@@ -4,6 +4,7 @@ import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { isChecksum } from "../../storage/checksum.ts";
 import { validateContextPreviewRequest } from "../context/request.ts";
+import { findWebAddresses } from "../context/sanitize-text.ts";
 import { readRequest, refuseOtherMembers } from "../request-walk.ts";
 import { CARDS_SETTING_NAMES, readCardsSettings } from "./cards-settings.ts";
 import { AiBridgePromptValidationError, CODE_PREFIXES } from "./prompt-error.ts";
@@ -17,6 +18,8 @@ export interface ValidatedPromptRequest<Settings> {
   settings: Settings;
   /** What was cleaned from the user's own words. */
   warnings: ContextWarning[];
+  /** The web addresses in these words, whole. */
+  addresses: string[];
 }
 
 interface RequestKind<Settings> {
@@ -79,5 +82,6 @@ function validatePromptRequest<Settings>(
   refuseOtherMembers(settings, settingNames, "settings", rules);
   const warnings: ContextWarning[] = [];
   const wishes = readSettings(settings, createSettingRules(domain, settings, warnings));
-  return { contextRequest, expectedContextChecksum, settings: wishes, warnings };
+  const addresses = findWebAddresses(`${settings.goal} ${settings.additionalGuidance}`);
+  return { contextRequest, expectedContextChecksum, settings: wishes, warnings, addresses };
 }

@@ -62,7 +62,7 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
     createCardsPrompt(body: unknown): CardsPromptResult {
       assertAiBridgeAllowed(recoveryGate, "ai_bridge_cards_prompt", "aiBridgePrompt");
       const request = validateCardsPromptRequest(body);
-      const { contextRequest, settings, warnings: requestWarnings } = request;
+      const { contextRequest, settings, warnings: requestWarnings, addresses } = request;
       const snapshot = openSnapshot(contextProvider(), contextRequest);
       const preview = createCardsPreview(snapshot, contextRequest);
       assertSeen(preview, request);
@@ -72,7 +72,7 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
         dashboardChecksum: checksumDashboard(snapshot.config),
         constraints,
         cardReferences: listCardReferences(snapshot, contextRequest, preview.context.artifacts),
-        shortenedUrls: listShortenedUrls(snapshot, contextRequest),
+        shortenedUrls: listShortenedUrls(snapshot, contextRequest, addresses),
       });
       const { prompt, jsonSchema, jsonSchemaText, metrics, warnings, softLimitExceeded, ...identity } = result;
       return {

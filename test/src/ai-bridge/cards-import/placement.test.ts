@@ -85,6 +85,7 @@ const cases: Record<string, Case> = {
         link("Камера на даче", "https://camera.example.ru/"),
         link("Рецепт борща", VIDEO),
         link("Лекция", `${VIDEO}?v=3`),
+        link("Альбом из цели", "https://music.example.ru/play"),
         { ...own("Клип"), clientKey: "own_0123456789" },
         link("Сайт", "https://example.ru/?utm_source=x"),
       ]),

@@ -129,7 +129,7 @@ export function startCardsImport() {
     const contextRequest = { domain: "cards", binding, selection, options };
     const { context, contextChecksum: expectedContextChecksum } = contexts.createPreview(contextRequest);
     const settings = {
-      goal: "Разложи мои ссылки",
+      goal: "Разложи мои ссылки и добавь https://music.example.ru/play?list=7",
       allowedOperations: CARD_OPERATIONS,
       allowEmptyCardProposal: true,
       maxCards: 10,
