@@ -12,6 +12,7 @@ import { createButton } from "../../ui/buttons.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowSurroundings } from "../flow.ts";
 import { createRequestController } from "../flow-state.ts";
@@ -98,7 +99,7 @@ export function createPromptComposer<
   const advanced = element("div", { class: "bridge-part" });
   const statusPlace = element("div", { class: "bridge-place" });
   const generateButton = createButton("button");
-  generateButton.addEventListener("click", () => void generate());
+  generateButton.addEventListener("click", () => void whileBusy(generateButton, generate));
   const resetButton = createButton("button", "Сбросить настройки");
   resetButton.addEventListener("click", reset);
   const advancedSection = createDisclosure("Дополнительные настройки", advanced);
@@ -132,8 +133,7 @@ export function createPromptComposer<
     if (answer instanceof Error) {
       show(judgeFailure(answer), answer);
       statusPlace.scrollIntoView({ block: "nearest" });
-      const isLed = leadTo(findRefusedField(answer));
-      if (!isLed && document.activeElement === document.body) generateButton.focus(); // it was out of use meanwhile
+      leadTo(findRefusedField(answer));
       return;
     }
     isWaiting = false;
@@ -188,7 +188,7 @@ export function createPromptComposer<
   }
 
   function show(next: PromptStatus, failure: AiBridgeApiError | null = null): void {
-    if (next !== status || failure !== error || next === "loading") {
+    if (next !== status || failure !== error) {
       const panel = createPromptStatus(next, failure, {
         loadingTitle: kind.loadingTitle,
         openRecovery,
@@ -207,7 +207,7 @@ export function createPromptComposer<
     const hasUsableResult = status === "ready" || status === "warning";
     const isRefused = status === "stale" && error !== null;
     result?.update(status, isRefused);
-    generateButton.disabled = status === "loading" || status === "blocked" || !form?.isComplete();
+    generateButton.disabled = status === "blocked" || !form?.isComplete();
     generateButton.textContent =
       status === "loading" ? "Готовим…" : result ? "Подготовить заново" : "Подготовить запрос";
     // Nor does it lead on when the data are refused: the status offers newer ones.
