@@ -25,6 +25,13 @@ export interface CardsImportConstraints {
   allowEmptyCardProposal: boolean;
 }
 
+/** Only the program itself gives these members their values: no answer may have one, at any depth. */
+export const SYSTEM_FIELDS = [
+  ["id", "cardId", "workspaceId", "workspaceRef", "slot", "slotId", "slotIndex", "blockIndex", "linkId", "rank"],
+  ["createdAt", "updatedAt", "projectColor", "projectAppearance", "taskIds", "taskRelations"],
+  ["path", "localPath", "target", "command", "credentials"],
+].flat();
+
 const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 const STORED_TYPES: ProposedCardType[] = ["collection", "project"];
 

@@ -3,7 +3,7 @@ import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { ALLOWED_PROJECT_STATUSES } from "../../../model/dashboard.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
-import { type CardsImportConstraints, createCardsImportSchema } from "../answers/cards-schema.ts";
+import { type CardsImportConstraints, createCardsImportSchema, SYSTEM_FIELDS } from "../answers/cards-schema.ts";
 import { compareIssues } from "../answers/issues.ts";
 import { validateJsonSchema } from "../answers/schema-validator.ts";
 import type { StrictJsonResult } from "../answers/strict-json.ts";
@@ -96,22 +96,13 @@ function findDocumentErrors(
     .map(([, code, message, path]) => createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { path }));
 }
 
-/** Only the program itself gives these their values. */
-const SYSTEM_FIELDS = new Set(
-  [
-    ["id", "cardId", "workspaceId", "workspaceRef", "slot", "slotId", "slotIndex", "blockIndex", "linkId", "rank"],
-    ["createdAt", "updatedAt", "projectColor", "projectAppearance", "taskIds", "taskRelations"],
-    ["path", "localPath", "target", "command", "credentials"],
-  ].flat(),
-);
-
-/** Where an answer has members that it may not have at any depth. */
+/** Where an answer has members that only the program may set. */
 function findSystemFields(value: unknown, path = "$"): string[] {
   if (Array.isArray(value)) return value.flatMap((item, index) => findSystemFields(item, `${path}[${index}]`));
   if (!isPlainObject(value)) return [];
   return Object.entries(value).flatMap(([name, member]) => {
     const place = `${path}.${name}`;
-    return [...(SYSTEM_FIELDS.has(name) ? [place] : []), ...findSystemFields(member, place)];
+    return [...(SYSTEM_FIELDS.includes(name) ? [place] : []), ...findSystemFields(member, place)];
   });
 }
 

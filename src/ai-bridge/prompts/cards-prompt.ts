@@ -3,6 +3,7 @@ import {
   type CardsImportConstraints,
   createCardsImportExample,
   createCardsImportSchema,
+  SYSTEM_FIELDS,
 } from "../answers/cards-schema.ts";
 import { type CheckedCardsSettings, normalizeCardsGenerationSettings } from "./cards-settings.ts";
 import { composePrompt } from "./prompt-frame.ts";
@@ -79,8 +80,7 @@ const FIELD_RULES = [
   "URLs must be public HTTP or HTTPS without credentials, query, fragment, private or local hosts, or non-standard ports.",
   "Local reference metadata of the Safe Context is informational only and must never become output.",
   "Unknown fields and system fields are forbidden.",
-  "Forbidden fields include: id, cardId, workspaceId, workspaceRef, slot, slotId, slotIndex, blockIndex, linkId, rank, " +
-    "createdAt, updatedAt, projectColor, projectAppearance, taskIds, taskRelations, path, localPath, target, command, credentials.",
+  `Forbidden fields include: ${SYSTEM_FIELDS.join(", ")}.`,
 ];
 
 const RESPONSE_RULES = [
