@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import type {
   CardMapping,
   CardsImportBinding,
@@ -8,7 +7,7 @@ import type {
 } from "../../../model/ai-bridge/cards-import.ts";
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CARDS_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
-import { stableClone, writeSorted } from "../../../model/json.ts";
+import { stableClone } from "../../../model/json.ts";
 import type { TasksContext } from "../../tasks/store.ts";
 import { checksumDashboard } from "../binding.ts";
 import { createImportPreviews, type PreviewPayload } from "../import-previews.ts";
@@ -45,23 +44,12 @@ export const defaultCardsPreviews: CardsPreviews = createImportPreviews<CardsImp
 
 export type DataChecksums = Omit<CardsImportBinding, "tasksBindingRequired">;
 
-/** What a preview is tied to. The tasks are written only once, task by task: there may be thousands. */
+/** What a preview is tied to. */
 export function bindToData({ config, state }: Pick<TasksContext, "config" | "state">): DataChecksums {
   const configChecksum = checksumDashboard(config);
-  const tasks = createHash("sha256");
-  // The same as the checksum of both as one value.
-  const source = createHash("sha256").update(`{"configChecksum":${JSON.stringify(configChecksum)},"state":`);
-  const add = (piece: string) => {
-    tasks.update(piece);
-    source.update(piece);
-  };
-  writeSorted(state, add, 2);
-  return {
-    configChecksum,
-    taskRevision: state.revision,
-    tasksChecksum: tasks.digest("hex"),
-    sourceChecksum: source.update("}").digest("hex"),
-  };
+  const tasksChecksum = checksumValue(state);
+  const sourceChecksum = checksumValue({ configChecksum, tasksChecksum });
+  return { configChecksum, taskRevision: state.revision, tasksChecksum, sourceChecksum };
 }
 
 /** The same in every preview. */
