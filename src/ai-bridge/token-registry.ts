@@ -132,12 +132,12 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
     },
 
     /** Replaces a payload, if it is still the one with the preview checksum that the caller has seen. */
-    update(token: string, expectedPreviewChecksum: string, change: (payload: Payload) => Payload): TokenEntry<Payload> {
+    update(token: string, expectedPreviewChecksum: string, payload: Payload): TokenEntry<Payload> {
       assertAllowed("update");
       const entry = find(token, "active");
-      const { payload } = copyEntry<Payload & { previewChecksum?: string }>(entry);
-      if (payload.previewChecksum !== expectedPreviewChecksum.toLowerCase()) refuse("stale");
-      return copyEntry(Object.assign(entry, measure(change(payload), entry)));
+      const { previewChecksum } = copyEntry<{ previewChecksum?: string }>(entry).payload;
+      if (previewChecksum !== expectedPreviewChecksum.toLowerCase()) refuse("stale");
+      return copyEntry(Object.assign(entry, measure(payload, entry)));
     },
 
     /** Until it is released or closed, nobody else can use the entry, and it does not expire. */

@@ -76,7 +76,7 @@ export function createAiBridgeCardsImportService({
       const payload = { ...stored, mappings: mergeMappings(stored, request) };
       const next = buildMappedPreview(payload, data, checksums, lifecycleResolutions);
       return sealPreview(next.body, (previewChecksum) => {
-        const kept = previews.update(token, expectedPreviewChecksum, () => ({ ...next.payload, previewChecksum }));
+        const kept = previews.update(token, expectedPreviewChecksum, { ...next.payload, previewChecksum });
         return { ...kept, token };
       });
     },

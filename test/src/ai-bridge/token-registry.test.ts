@@ -64,7 +64,7 @@ test("a released entry can be used again, a closed one tells why not", () => {
 test("a payload is replaced only by somebody who has seen the latest one", () => {
   const { previews, create } = setUp();
   const token = create("first");
-  const change = (text: string) => () => ({ previewChecksum: checksum("b"), text });
+  const change = (text: string) => ({ previewChecksum: checksum("b"), text });
   assert.throws(() => previews.update(token, checksum("a"), change("я".repeat(100))), refusal("ENTRY_TOO_LARGE"));
   previews.read(token).payload.text = "changed copy";
   assert.equal(previews.read(token).payload.text, "first");
