@@ -8,8 +8,8 @@ import {
   AI_BRIDGE_FOUNDATION_VERSION,
   AI_BRIDGE_MAX_CARD_SLOTS,
 } from "../../model/ai-bridge/vocabulary.ts";
-import { recoveryGate as processGate } from "../gate/gate.ts";
-import { type AiBridgeGate, assertAiBridgeAllowed } from "./gate.ts";
+import { recoveryGate } from "../gate/gate.ts";
+import { assertAiBridgeAllowed } from "./gate.ts";
 
 const DOMAINS = [
   {
@@ -28,27 +28,23 @@ const DOMAINS = [
 ] as const;
 
 /** Tells the page what the AI bridge can do. */
-function createAiBridgeFoundationService({ recoveryGate = processGate }: { recoveryGate?: AiBridgeGate } = {}) {
-  return Object.freeze({
-    getOverview(): AiBridgeOverview {
-      assertAiBridgeAllowed(recoveryGate, "ai_bridge_overview", "aiBridge");
-      return {
-        foundationVersion: AI_BRIDGE_FOUNDATION_VERSION,
-        safeContext: { schema: AI_BRIDGE_CONTEXT_SCHEMA, version: AI_BRIDGE_CONTEXT_VERSION, implemented: true },
-        localOnly: true,
-        externalNetworkAllowed: false,
-        maxCardSlots: AI_BRIDGE_MAX_CARD_SLOTS,
-        allowedUrlProtocols: [...AI_BRIDGE_ALLOWED_URL_PROTOCOLS],
-        notice:
-          "Вы сами копируете запрос в выбранную нейросеть и вставляете её ответ обратно. " +
-          "Данные изменятся только после проверки и вашего подтверждения.",
-        domains: DOMAINS.map(describeDomain),
-      };
-    },
-  });
-}
-
-export const defaultAiBridgeFoundationService = createAiBridgeFoundationService();
+export const defaultAiBridgeFoundationService = {
+  getOverview(): AiBridgeOverview {
+    assertAiBridgeAllowed(recoveryGate, "ai_bridge_overview", "aiBridge");
+    return {
+      foundationVersion: AI_BRIDGE_FOUNDATION_VERSION,
+      safeContext: { schema: AI_BRIDGE_CONTEXT_SCHEMA, version: AI_BRIDGE_CONTEXT_VERSION, implemented: true },
+      localOnly: true,
+      externalNetworkAllowed: false,
+      maxCardSlots: AI_BRIDGE_MAX_CARD_SLOTS,
+      allowedUrlProtocols: [...AI_BRIDGE_ALLOWED_URL_PROTOCOLS],
+      notice:
+        "Вы сами копируете запрос в выбранную нейросеть и вставляете её ответ обратно. " +
+        "Данные изменятся только после проверки и вашего подтверждения.",
+      domains: DOMAINS.map(describeDomain),
+    };
+  },
+};
 
 function describeDomain(domain: (typeof DOMAINS)[number]): OverviewDomain {
   const actions = AI_BRIDGE_ACTIONS.filter((action) => action.domain === domain.id).map((action): OverviewAction => {

@@ -12,7 +12,6 @@ import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { checksumValue } from "../stable-json.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";
 import {
-  createAiBridgeCardsPromptRegistryService,
   defaultAiBridgeCardsPromptRegistryService,
   type PromptContextPackage,
   type PromptContexts,
@@ -30,10 +29,13 @@ export interface PromptServiceOptions {
 }
 
 /** Writes the texts that the user carries to an assistant. All that stays is what the references of cards stand for. */
-export function createAiBridgePromptService(options: PromptServiceOptions = {}) {
-  const { recoveryGate = processGate, contextProvider = readTasksContext } = options;
-  const { cardsPromptRegistry = registryBehind(options.recoveryGate) } = options;
-  const limits = { ...AI_BRIDGE_PROMPT_LIMITS, ...options.promptLimits };
+export function createAiBridgePromptService({
+  recoveryGate = processGate,
+  contextProvider = readTasksContext,
+  cardsPromptRegistry = defaultAiBridgeCardsPromptRegistryService,
+  promptLimits,
+}: PromptServiceOptions = {}) {
+  const limits = { ...AI_BRIDGE_PROMPT_LIMITS, ...promptLimits };
 
   /** Keeps under a token what the answer to a prompt may do, and which cards it speaks of. */
   function remember(
@@ -96,12 +98,6 @@ export function createAiBridgePromptService(options: PromptServiceOptions = {}) 
 }
 
 export const defaultAiBridgePromptService = createAiBridgePromptService();
-
-/** A gate of its own needs a registry that asks the same one. */
-function registryBehind(recoveryGate?: AiBridgeGate): PromptContexts {
-  if (!recoveryGate) return defaultAiBridgeCardsPromptRegistryService;
-  return createAiBridgeCardsPromptRegistryService({ recoveryGate });
-}
 
 /** The Safe Context must still be the one that the user has seen. */
 function assertSeen(
