@@ -7,13 +7,6 @@ import { AI_BRIDGE_CONTEXT_LIMITS } from "./limits.ts";
 import type { CardsQuilletModel, ContextBinding } from "./safe-context.ts";
 import type { AiBridgeDomain } from "./vocabulary.ts";
 
-/** What was cleaned, cut or left out of the user's data, and where. */
-export interface ContextWarning {
-  code: string;
-  field: string;
-  message: string;
-}
-
 /** The lists of a selection and how many entries each may have. */
 export const SELECTION_LIMITS = {
   taskIds: AI_BRIDGE_CONTEXT_LIMITS.maxTasks,

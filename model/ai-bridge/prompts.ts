@@ -2,9 +2,9 @@
 
 import type { JsonObject } from "../json.ts";
 import { CARD_OPERATIONS, type CardOperation } from "./cards-import.ts";
-import type { ContextPreviewRequest, ContextWarning } from "./context.ts";
+import type { ContextPreviewRequest } from "./context.ts";
 import type { TargetContract } from "./contracts.ts";
-import type { CardsContextPreview, ContextBinding } from "./safe-context.ts";
+import type { CardsContextPreview, ContextBinding, ContextWarning } from "./safe-context.ts";
 import type { AI_BRIDGE_PROMPT_VERSION, AiBridgeDomain } from "./vocabulary.ts";
 
 export const DETAIL_LEVELS = ["concise", "balanced", "detailed"] as const;

@@ -2,7 +2,6 @@
 
 import type { CardKind, ProjectStatus } from "../dashboard.ts";
 import type { DateField, Priority, ProjectColor, TaskDates, TerminalType } from "../tasks/state.ts";
-import type { ContextWarning } from "./context.ts";
 import type { TargetContract } from "./contracts.ts";
 
 /** The state of the data that something was made from. */
@@ -11,6 +10,13 @@ export interface ContextBinding {
   configChecksum: string;
   /** Covers both files. */
   sourceChecksum: string;
+}
+
+/** What was cleaned, cut or left out of the user's data, and where. */
+export interface ContextWarning {
+  code: string;
+  field: string;
+  message: string;
 }
 
 interface SafeContextFrame {

@@ -5,8 +5,10 @@ import { emoji, icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { CatalogItem, Group } from "./groups.ts";
 import { describeItem } from "./item-texts.ts";
-import type { Change } from "./picker.ts";
 import type { Selection } from "./selection.ts";
+
+/** Makes of a change to the selection what a control does when it is used. */
+export type Change = (apply: () => void) => () => void;
 
 interface Row {
   element: HTMLElement;

@@ -4,7 +4,7 @@ import { createButton, lockButton } from "../../ui/buttons.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { type Child, element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { createGroupView } from "./group-view.ts";
+import { type Change, createGroupView } from "./group-view.ts";
 import type { Selection } from "./selection.ts";
 
 export interface PickerSurroundings {
@@ -20,7 +20,7 @@ export interface PickerSurroundings {
 /** Lets the user choose what an assistant is to know. It is made once: opened sections and lists stay as they are. */
 export function createPicker({ domain, selection, collectBoardTaskIds, onChange, onContinue }: PickerSurroundings) {
   const isForCards = domain === "cards";
-  const change = (apply: () => void) => () => {
+  const change: Change = (apply) => () => {
     apply();
     onChange();
   };
@@ -73,9 +73,6 @@ export function createPicker({ domain, selection, collectBoardTaskIds, onChange,
     },
   };
 }
-
-/** Makes of a change to the selection what a control does when it is used. */
-export type Change = (apply: () => void) => () => void;
 
 function createToolbar(selection: Selection, collectBoardTaskIds: (() => string[] | null) | null, change: Change) {
   const count = element("b");

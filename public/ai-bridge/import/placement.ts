@@ -12,7 +12,6 @@ import { type Choice, createChoice } from "../../ui/choice.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
-import type { ShownProposal } from "./placements.ts";
 import { createFindings } from "./preview-view.ts";
 import { createProposedLinks } from "./proposed-links.ts";
 
@@ -40,6 +39,14 @@ const CONSENTS: readonly (readonly [keyof CardAcknowledgements, string, string])
   ["kindChange", "Подтверждаю изменение типа карточки «коллекция/проект»", "AI_CARDS_IMPORT_KIND_CHANGE_ACK_REQUIRED"],
   ["projectStatusChange", "Подтверждаю изменение статуса проекта", "AI_CARDS_IMPORT_PROJECT_STATUS_ACK_REQUIRED"],
 ];
+
+export interface ShownProposal {
+  proposal: CardProposalView;
+  /** The server's view of its row: what a placement would do, once one was checked. */
+  view: CardMapping & Partial<CardMappingView>;
+  errors: CardsImportIssue[];
+  warnings: CardsImportIssue[];
+}
 
 /** One proposed card: whether it is imported, where it goes, and what that replaces. */
 export function createPlacement(

@@ -1,21 +1,7 @@
-import type {
-  CardMapping,
-  CardMappingView,
-  CardProposalView,
-  CardsImportIssue,
-  CardsImportPreview,
-} from "../../../model/ai-bridge/cards-import.ts";
+import type { CardMapping, CardsImportIssue, CardsImportPreview } from "../../../model/ai-bridge/cards-import.ts";
 import { element } from "../../ui/element.ts";
-import { createPlacement } from "./placement.ts";
+import { createPlacement, type ShownProposal } from "./placement.ts";
 import { createDecisionList } from "./preview-view.ts";
-
-export interface ShownProposal {
-  proposal: CardProposalView;
-  /** The server's view of its row: what a placement would do, once one was checked. */
-  view: CardMapping & Partial<CardMappingView>;
-  errors: CardsImportIssue[];
-  warnings: CardsImportIssue[];
-}
 
 /** Every proposed card, and where the user wants it; null when there is none. */
 export function createPlacements(

@@ -5,16 +5,14 @@ import {
   type CardsImportIssue,
   PROPOSED_CARD_TYPES,
 } from "../../../model/ai-bridge/cards-import.ts";
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { AdvisoryCardReference } from "../../../model/ai-bridge/safe-context.ts";
+import type { AdvisoryCardReference, ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { ALLOWED_PROJECT_STATUSES, type DashboardConfig } from "../../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, listOf, ownMember } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
 import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import type { OwnLinks } from "./own-links.ts";
-import { normalizeLinks, readClientKey } from "./proposed-links.ts";
+import { type LinksContext, normalizeLinks, readClientKey } from "./proposed-links.ts";
 
 const { maxCardTitleLength, maxCardIconLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -35,11 +33,8 @@ export interface CardProposalEntry {
 type AddError = (code: string, message: string, member?: string) => void;
 
 /** What an answer is read against. */
-export interface AnswerContext {
-  /** What its prompt has promised; null when nobody knows that. */
-  promised: PromptContextPackage | null;
+export interface AnswerContext extends LinksContext {
   config: DashboardConfig;
-  ownLinks: OwnLinks;
 }
 
 /** Cleans one element of the answer's cards and lists everything wrong with it. */

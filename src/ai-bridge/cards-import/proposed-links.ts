@@ -3,10 +3,10 @@ import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.t
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
 import { sanitizeHttpUrl, type UrlRefusalReason } from "../context/sanitize-url.ts";
+import type { PromptContextPackage } from "../prompts/prompt-contexts.ts";
 import { getComparisonKey, normalizeExistingUrl } from "./card-views.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { keepOwnText } from "./own-links.ts";
-import type { AnswerContext } from "./proposals.ts";
+import { keepOwnText, type OwnLinks } from "./own-links.ts";
 
 const { maxLinkTitleLength } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 
@@ -14,6 +14,13 @@ type ImportUrlResult = { normalizations: string[]; warnings: CardsImportIssue[] 
   | { available: true; url: string; comparisonKey: string }
   | { available: false; url: null; comparisonKey: null; reason: UrlRefusalReason; error: CardsImportIssue }
 );
+
+/** What the links of an answer are read against. */
+export interface LinksContext {
+  /** What its prompt has promised; null when nobody knows that. */
+  promised: PromptContextPackage | null;
+  ownLinks: OwnLinks;
+}
 
 /** The card that the links belong to, as its issues name it. */
 export type IssueOwner = Pick<CardsImportIssue, "sourceIndex" | "clientKey">;
@@ -23,7 +30,7 @@ export function normalizeLinks(
   rawLinks: unknown[],
   cardPath: string,
   owner: IssueOwner,
-  context: AnswerContext,
+  context: LinksContext,
 ): { links: ProposedLink[]; errors: CardsImportIssue[] } {
   const links: ProposedLink[] = [];
   const errors: CardsImportIssue[] = [];
@@ -61,7 +68,7 @@ function normalizeLink(
   path: string,
   owner: IssueOwner,
   earlierLinks: ProposedLink[],
-  { promised, ownLinks }: AnswerContext,
+  { promised, ownLinks }: LinksContext,
 ): ProposedLink {
   const clientKey = readClientKey(rawLink.clientKey);
   const errors: CardsImportIssue[] = [];

@@ -1,6 +1,6 @@
-import type { ContextOptions, ContextWarning } from "../../../model/ai-bridge/context.ts";
+import type { ContextOptions } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { CardsArtifacts, CardsQuilletModel } from "../../../model/ai-bridge/safe-context.ts";
+import type { CardsArtifacts, CardsQuilletModel, ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_MAX_CARD_SLOTS } from "../../../model/ai-bridge/vocabulary.ts";
 import {
   ALLOWED_CARD_KINDS,

@@ -1,9 +1,8 @@
 /** What a Safe Context says before it tells of anything that was selected. */
 
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { getContract, type TargetContract } from "../../../model/ai-bridge/contracts.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { CardsSafeContext, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
+import type { CardsSafeContext, ContextWarning, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
 import {
   AI_BRIDGE_CONTEXT_SCHEMA,
   AI_BRIDGE_CONTEXT_VERSION,

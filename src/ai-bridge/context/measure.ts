@@ -1,6 +1,10 @@
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
-import type { CardsSafeContext, ContextPreview, TasksSafeContext } from "../../../model/ai-bridge/safe-context.ts";
+import type {
+  CardsSafeContext,
+  ContextPreview,
+  ContextWarning,
+  TasksSafeContext,
+} from "../../../model/ai-bridge/safe-context.ts";
 import { measureJson } from "../stable-json.ts";
 import { refuseContext } from "./context-error.ts";
 import { addWarning } from "./warnings.ts";

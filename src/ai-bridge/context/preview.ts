@@ -1,5 +1,9 @@
-import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
-import type { CardsContextPreview, TasksContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import type { ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
+import type {
+  CardsContextPreview,
+  ContextWarning,
+  TasksContextPreview,
+} from "../../../model/ai-bridge/safe-context.ts";
 import { createCardsArtifacts } from "./cards-artifacts.ts";
 import { refuseContext } from "./context-error.ts";
 import { createCardsFrame, createTasksFrame } from "./documents.ts";

@@ -1,5 +1,5 @@
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { toText } from "../../../model/json.ts";
 import { removeInvisible, sanitizeHttpUrl } from "./sanitize-url.ts";
 import { addWarning } from "./warnings.ts";

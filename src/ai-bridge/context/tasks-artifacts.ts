@@ -1,6 +1,7 @@
-import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
+import type { ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type {
+  ContextWarning,
   SafeAddress,
   SafeLocalAttachment,
   TasksArtifacts,

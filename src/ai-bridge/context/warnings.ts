@@ -1,4 +1,4 @@
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 
 /** Adds the warning unless the list has one of its code for its field. */
 export function addWarning(warnings: ContextWarning[], { code, field, message }: ContextWarning): void {

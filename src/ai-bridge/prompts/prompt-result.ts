@@ -1,7 +1,6 @@
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import type { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
-import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import type { ContextPreview, ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_PROMPT_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, stableClone } from "../../../model/json.ts";
 import { checksumText } from "../../storage/checksum.ts";

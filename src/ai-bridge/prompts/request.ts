@@ -1,5 +1,6 @@
-import type { ContextWarning, ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
+import type { ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { isChecksum } from "../../storage/checksum.ts";

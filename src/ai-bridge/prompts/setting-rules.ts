@@ -1,5 +1,5 @@
-import type { ContextWarning } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";

@@ -1,10 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import {
-  CONTEXT_OPTION_DEFAULTS,
-  type ContextOptions,
-  type ContextWarning,
-} from "../../../../model/ai-bridge/context.ts";
+import { CONTEXT_OPTION_DEFAULTS, type ContextOptions } from "../../../../model/ai-bridge/context.ts";
+import type { ContextWarning } from "../../../../model/ai-bridge/safe-context.ts";
 import type { CardRecord, WorkspaceRecord } from "../../../../model/dashboard.ts";
 import type { TaskRecord } from "../../../../model/tasks/state.ts";
 import { createCardsArtifacts } from "../../../../src/ai-bridge/context/cards-artifacts.ts";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { ContextWarning } from "../../../../model/ai-bridge/context.ts";
+import type { ContextWarning } from "../../../../model/ai-bridge/safe-context.ts";
 import { sanitizeText } from "../../../../src/ai-bridge/context/sanitize-text.ts";
 
 const SECRET = "[redacted-secret]";
