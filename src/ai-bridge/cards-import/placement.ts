@@ -94,7 +94,8 @@ function createEffectiveCard(
   const face = { id, title: title ?? "", icon: icon ?? "", kind, ...(projectMeta && { projectMeta }) };
   if (reference.cardId !== id) return { ...face, links: chosen };
 
-  // An update of this very card. What the request has not shown stays as it is: no assistant could hand it back.
+  // An update of this very card. What the request has not shown stays where it is: no assistant could hand it back. The
+  // chosen links take the places of those that go.
   const { projectMeta: _, ...rest } = occupant;
   const goes = (name: string, link: LinkRecord) =>
     isIn(chosen)(link) || (reference.shownLinks.includes(name) && mayLeave(name, link));
@@ -112,8 +113,8 @@ function createEffectiveCard(
 type LeavingRule = (name: string, link: LinkRecord) => boolean;
 
 /**
- * Tells whether a link that the request has shown may leave its card. It does where the answer doesn't speak of it, or has
- * brought it to another card by now. Until then it waits here, also where only its short address is spoken of.
+ * Tells whether a link that the request has shown may leave its card: not before it stands wherever the answer puts it, if
+ * anywhere. Where the answer doesn't name it but has its short address, that may be the one that is meant.
  */
 function createLeavingRule(
   cards: NormalizedCardProposal[],
@@ -121,19 +122,21 @@ function createLeavingRule(
   { workspaces }: DashboardConfig,
 ): LeavingRule {
   const answered = cards.flatMap(({ links }) => links);
-  const placed = toPlace.flatMap(({ proposal }) => proposal.links);
-  const taken = toPlace.flatMap(({ proposal, mapping }) => proposal.links.filter((link) => isSelected(link, mapping)));
   const occupants = toPlace.map(({ occupant }) => occupant);
   const otherCards = workspaces.flatMap(({ blocks }) => blocks.filter((card) => !occupants.includes(card)));
   const isElsewhere = isIn(otherCards.flatMap(({ links }) => links));
+
+  /** With this import, or with an earlier one of the same answer. */
+  const hasArrived = (link: LinkRecord, proposed: ProposedLink) => {
+    const place = toPlace.find(({ proposal }) => proposal.links.includes(proposed));
+    return place ? isSelected(proposed, place.mapping) && isSameLink(link, toRecord(proposed)) : isElsewhere(link);
+  };
 
   return (name, link) => {
     const address = normalizeExistingUrl(link);
     const byName = answered.filter(({ isOwn, clientKey }) => isOwn && clientKey === name);
     const byAddress = answered.filter(({ isOwn, comparisonKey }) => !isOwn && comparisonKey === address);
-    return (byName.length > 0 ? byName : byAddress).every((mention) =>
-      placed.includes(mention) ? taken.includes(mention) && isSameLink(link, toRecord(mention)) : isElsewhere(link),
-    );
+    return (byName.length > 0 ? byName : byAddress).every((proposed) => hasArrived(link, proposed));
   };
 }
 
