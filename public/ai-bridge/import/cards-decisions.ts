@@ -18,8 +18,11 @@ export function readDecisions(preview: CardsImportPreview): CardsDecisions {
   return {
     mappings: preview.mappings.map(({ clientKey, included, target, acknowledgements, linkDecisions }) =>
       cloneJson({
-        ...{ clientKey, included, acknowledgements, linkDecisions },
+        clientKey,
+        included,
         target: target ?? findHome(preview, clientKey),
+        acknowledgements,
+        linkDecisions,
       }),
     ),
     projects: preview.lifecycle.disappearingProjects.map(({ resolutionRef, selectedResolution }) => ({

@@ -7,6 +7,7 @@ import { normalizeStatus } from "../flow-state.ts";
 import { createCardsCheck } from "./cards-check.ts";
 import { createImportFlow } from "./import-flow.ts";
 import type { Figure, ImportKind, PreviewFacts } from "./import-kind.ts";
+import { CHECK_DECISIONS } from "./import-status.ts";
 import type { LastCheckTexts } from "./last-check.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createPlacements, listRowIssues } from "./placements.ts";
@@ -14,7 +15,6 @@ import { createFindings } from "./preview-view.ts";
 
 const { maxIncludedCards, maxJsonTextBytes } = AI_BRIDGE_CARDS_IMPORT_LIMITS;
 const IN_TURNS = `За один раз импортируется не больше ${maxIncludedCards} карточек, остальные — сразу после них.`;
-const CHECK_DECISIONS = "Отметьте карточки для импорта, выберите их места и нажмите «Проверить изменения ещё раз».";
 
 export function createCardsImport(around: FlowSurroundings): Flow & { clear(): boolean } {
   return createImportFlow<CardsImportPreview, CardsApplyResult>(around, (onDecision) =>

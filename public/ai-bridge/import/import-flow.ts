@@ -271,18 +271,22 @@ export function createImportFlow<Preview, Result>(
   }
 
   function showStatus(lead: StatusFacts["lead"]): void {
-    const isDone = status === "success" && outcome !== null;
+    const isDone = status === "success";
     const panel =
       isDone && outcome
         ? describeOutcome(kind, outcome, { returnToOverview, clear, checkRest: () => void check() })
         : describeStatus(kind.statusTexts, {
-            ...{ status, error, lead, openRecovery, startNewCheck },
+            status,
+            error,
+            hasPreview: isAnswerChecked(),
+            isApplicable: checked?.view.facts.isApplicable === true,
+            lead,
+            openRecovery,
+            startNewCheck,
             prepareRequest() {
               show("idle"); // a new request is the way on for the same answer
               prepareRequest(domain);
             },
-            hasPreview: isAnswerChecked(),
-            isApplicable: checked?.view.facts.isApplicable === true,
             focusAnswer: answer.focus,
           });
     statusPlace.show(status, panel, checked !== null && !isDone);

@@ -6,6 +6,9 @@ import { createOpenRecoveryAction } from "../open-recovery.ts";
 /** Nobody knows any more which cards the answer speaks of. */
 export const REQUEST_LOST = "AI_CARDS_IMPORT_REQUEST_LOST";
 
+export const CHECK_DECISIONS =
+  "Отметьте карточки для импорта, выберите их места и нажмите «Проверить изменения ещё раз».";
+
 /** The words of one direction. */
 export interface StatusTexts {
   validating: string;
@@ -67,7 +70,7 @@ export function describeStatus(texts: StatusTexts, facts: StatusFacts): StatusPa
         kind: "warning",
         title: "Нужно выбрать места для карточек",
         message: "Выберите рабочее пространство и место для каждой включённой карточки.",
-        nextStep: "Отметьте карточки для импорта, выберите их места и нажмите «Проверить изменения ещё раз».",
+        nextStep: CHECK_DECISIONS,
         actions: follow(true),
       };
     case "stale":

@@ -76,9 +76,9 @@ function createTaskImportKind(
     judge,
     showPreview(preview) {
       decidedOn = checked;
-      decisions = preview.tasks.map(({ sourceIndex, selected, exactDuplicateAcknowledged }) => ({
-        ...{ sourceIndex, selected, exactDuplicateAcknowledged },
-      }));
+      decisions = preview.tasks.map(({ sourceIndex, selected, exactDuplicateAcknowledged }) => {
+        return { sourceIndex, selected, exactDuplicateAcknowledged };
+      });
       const decide = (sourceIndex: number, change: Partial<TaskDecision>) => {
         Object.assign(decisions.find((decided) => decided.sourceIndex === sourceIndex) ?? {}, change);
         onDecision();

@@ -20,14 +20,14 @@ const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 /** The settings of a request for cards and links. */
 export function createCardsForm(
   { context }: CardsContextPreview,
-  { goal, additionalGuidance }: TypedTexts,
+  texts: TypedTexts,
   onChange: () => void,
 ): PromptForm<CardsFormSettings> {
   const settings: CardsFormSettings = {
+    ...texts,
     ...countRoom(context.artifacts),
     allowedOperations: [],
     allowEmptyCardProposal: false,
-    ...{ goal, additionalGuidance },
   };
   const allowedOperations = new Set<CardOperation>(DEFAULT_CARD_OPERATIONS);
   const room = element("span");
@@ -39,7 +39,9 @@ export function createCardsForm(
   showRoom();
   const createCount = (name: "maxCards" | "maxLinksPerCard", caption: string, hint?: HTMLElement) =>
     createNumberField({
-      ...{ caption, name, hint },
+      caption,
+      name,
+      hint,
       value: settings[name],
       onChange(count) {
         settings[name] = count;

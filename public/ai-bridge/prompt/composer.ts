@@ -224,7 +224,10 @@ export function createPromptComposer<
     },
     invalidateContext() {
       request.cancel();
-      if (form) texts = form.read();
+      if (form) {
+        const { goal, additionalGuidance } = form.read();
+        texts = { goal, additionalGuidance };
+      }
       context = null;
       form = null;
       result = null;

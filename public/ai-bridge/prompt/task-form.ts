@@ -72,11 +72,11 @@ function createDefaults(offer: Offer): TaskFormSettings {
   };
 }
 
-function createSettings(offer: Offer, { goal, additionalGuidance }: TypedTexts) {
+function createSettings(offer: Offer, texts: TypedTexts) {
   const defaults = createDefaults(offer);
   return {
     ...defaults,
-    ...{ goal, additionalGuidance },
+    ...texts,
     allowedStatusRefs: new Set(defaults.allowedStatusRefs),
     allowedPriorities: new Set(defaults.allowedPriorities),
   };

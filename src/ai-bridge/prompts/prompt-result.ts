@@ -2,7 +2,7 @@ import type { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts
 import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview, ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import { AI_BRIDGE_PROMPT_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
-import { type JsonObject, stableClone } from "../../../model/json.ts";
+import type { JsonObject } from "../../../model/json.ts";
 import { checksumText } from "../../storage/checksum.ts";
 import { addWarning } from "../context/warnings.ts";
 import { checksumValue } from "../stable-json.ts";
@@ -47,7 +47,7 @@ export function createPromptResult(
     promptVersion: AI_BRIDGE_PROMPT_VERSION,
     domain,
     targetContract,
-    binding: stableClone(binding),
+    binding,
     contextChecksum,
     settingsChecksum: checksumValue(generation),
     schemaChecksum: checksumValue(jsonSchema),

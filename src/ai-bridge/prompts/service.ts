@@ -1,7 +1,6 @@
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardsPromptResult, PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
-import { stableClone } from "../../../model/json.ts";
 import { recoveryGate as processGate } from "../../gate/gate.ts";
 import { readTasksContext } from "../../tasks/store.ts";
 import { checksumDashboard } from "../binding.ts";
@@ -11,11 +10,7 @@ import { openSnapshot } from "../context/selection.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { checksumValue } from "../stable-json.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";
-import {
-  defaultAiBridgeCardsPromptRegistryService,
-  type PromptContextPackage,
-  type PromptContexts,
-} from "./prompt-contexts.ts";
+import { defaultAiBridgeCardsPromptRegistryService, type PromptContexts } from "./prompt-contexts.ts";
 import { AiBridgePromptError } from "./prompt-error.ts";
 import { createPromptResult, type PromptSizeLimits } from "./prompt-result.ts";
 import { type ValidatedPromptRequest, validateCardsPromptRequest, validateTaskPromptRequest } from "./request.ts";
@@ -37,20 +32,6 @@ export function createAiBridgePromptService({
 }: PromptServiceOptions = {}) {
   const limits = { ...AI_BRIDGE_PROMPT_LIMITS, ...promptLimits };
 
-  /** Keeps under a token what the answer to a prompt may do, and which cards it speaks of. */
-  function remember(
-    { binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum }: PromptResult,
-    promised: Pick<PromptContextPackage, "dashboardChecksum" | "constraints" | "cardReferences" | "shortenedUrls">,
-  ) {
-    return cardsPromptRegistry.create({
-      registryVersion: 1,
-      domain: "cards",
-      ...{ binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum },
-      ...promised,
-      referenceMapChecksum: checksumValue(promised.cardReferences),
-    });
-  }
-
   return {
     createTaskPrompt(body: unknown): PromptResult {
       assertAiBridgeAllowed(recoveryGate, "ai_bridge_tasks_prompt", "aiBridgePrompt");
@@ -70,28 +51,33 @@ export function createAiBridgePromptService({
       assertSeen(preview, request);
       const { constraints, ...composed } = composeCardsPrompt(settings, preview.context);
       const result = createPromptResult({ preview, requestWarnings, ...composed }, limits);
-      const { token, expiresAt, payloadChecksum } = remember(result, {
+      const { binding, contextChecksum, schemaChecksum, settingsChecksum, promptChecksum } = result;
+      const cardReferences = listCardReferences(snapshot, contextRequest, preview.context.artifacts);
+      // What the answer may do, and which cards it speaks of.
+      const { token, expiresAt, payloadChecksum } = cardsPromptRegistry.create({
+        registryVersion: 1,
+        domain: "cards",
+        binding,
         dashboardChecksum: checksumDashboard(snapshot.config),
+        contextChecksum,
+        schemaChecksum,
+        settingsChecksum,
+        promptChecksum,
         constraints,
-        cardReferences: listCardReferences(snapshot, contextRequest, preview.context.artifacts),
+        cardReferences,
+        referenceMapChecksum: checksumValue(cardReferences),
         shortenedUrls: listShortenedUrls(snapshot, contextRequest, addresses),
       });
-      const { prompt, jsonSchema, jsonSchemaText, metrics, warnings, softLimitExceeded, ...identity } = result;
+      const { selectedWorkspaces, selectedCards, includedLinkCount, omittedUnsafeValueCount } = preview;
       return {
-        ...identity,
+        ...result,
         promptContextToken: token,
         promptContextExpiresAt: expiresAt,
         promptContextPackageChecksum: payloadChecksum,
-        prompt,
-        jsonSchema,
-        jsonSchemaText,
-        selectedWorkspaces: stableClone(preview.selectedWorkspaces),
-        selectedCards: stableClone(preview.selectedCards),
-        includedLinkCount: preview.includedLinkCount,
-        omittedUnsafeValueCount: preview.omittedUnsafeValueCount,
-        metrics,
-        warnings,
-        softLimitExceeded,
+        selectedWorkspaces,
+        selectedCards,
+        includedLinkCount,
+        omittedUnsafeValueCount,
       };
     },
   };

@@ -33,8 +33,15 @@ export function normalizeTask(task: unknown, sourceIndex: number, model: TaskImp
   const clientKey = isPlainObject(task) && typeof task.clientKey === "string" ? task.clientKey : null;
   const path = `tasks[${sourceIndex}]`;
   const row: TaskImportRow = {
-    ...{ sourceIndex, clientKey, selected: true, exactDuplicateAcknowledged: false },
-    ...{ normalized: null, normalizedValues: [], duplicateFindingIds: [], errors: [], warnings: [] },
+    sourceIndex,
+    clientKey,
+    selected: true,
+    exactDuplicateAcknowledged: false,
+    normalized: null,
+    normalizedValues: [],
+    duplicateFindingIds: [],
+    errors: [],
+    warnings: [],
   };
   if (!isPlainObject(task)) {
     const place = { sourceIndex, clientKey, path };

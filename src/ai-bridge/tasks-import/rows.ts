@@ -49,12 +49,8 @@ function refuseRepeatedKeys(rows: TaskImportRow[]): void {
       continue;
     }
     const message = "clientKey повторяется внутри импортируемого пакета.";
-    const path = `tasks[${sourceIndex}].clientKey`;
+    const place = { sourceIndex, clientKey, path: `tasks[${sourceIndex}].clientKey`, field: "clientKey" };
     const details = { firstSourceIndex };
-    errors.push(
-      createIssue("AI_TASK_IMPORT_CLIENT_KEY_DUPLICATE", message, {
-        ...{ sourceIndex, clientKey, path, field: "clientKey", details },
-      }),
-    );
+    errors.push(createIssue("AI_TASK_IMPORT_CLIENT_KEY_DUPLICATE", message, { ...place, details }));
   }
 }
