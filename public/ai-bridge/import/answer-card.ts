@@ -12,7 +12,7 @@ interface AnswerHandlers {
 
 export interface CheckButton {
   label: string;
-  isDisabled: boolean;
+  disabled: boolean;
 }
 
 /** Where the answer is pasted. The field stays as it is, whatever happens around it. */
@@ -73,7 +73,7 @@ export function createAnswerCard(
     /** Without a check button here, another place leads on. */
     update(check: CheckButton | null, state: { isLocked: boolean; isApplying: boolean; hasPreview: boolean }): void {
       checkButton.hidden = check === null;
-      checkButton.disabled = check?.isDisabled ?? true;
+      checkButton.disabled = check?.disabled ?? true;
       checkButton.textContent = check?.label ?? "";
       checkButton.classList.toggle("button-primary", !state.hasPreview);
       const rows = state.hasPreview ? 5 : 16;

@@ -233,28 +233,24 @@ export function createImportFlow<Preview, Result>(
   /** Brings the controls up to date; only the status is ever drawn anew, when it says something else. */
   function draw(): void {
     const isChecking = status === "validating";
-    const isApplying = status === "applying";
-    const isDisabled = isChecking || isLocked() || answer.getText().trim() === "";
-    const label = isChecking ? "Проверяем…" : checked ? "Проверить ответ ещё раз" : "Проверить ответ";
-    const leadsByDecisions = canCheckDecisions();
-    const leadsFromStatus = checked !== null && !leadsByDecisions;
-
-    answer.update(leadsFromStatus ? null : { label, isDisabled }, {
+    const checkAnswer = {
+      label: isChecking ? "Проверяем…" : checked ? "Проверить ответ ещё раз" : "Проверить ответ",
+      disabled: isChecking || isLocked() || answer.getText().trim() === "",
+      onClick: () => void check(),
+    };
+    const checkChanges = {
+      label: isChecking ? "Проверяем…" : "Проверить изменения ещё раз",
+      disabled: isChecking || isLocked(),
+      onClick: () => void checkDecisions(),
+    };
+    // Over a checked result the status leads on; one button for the same is enough.
+    const lead = checked && (canCheckDecisions() ? checkChanges : checkAnswer);
+    answer.update(lead === checkAnswer ? null : checkAnswer, {
       isLocked: isLocked(),
-      isApplying,
+      isApplying: status === "applying",
       hasPreview: checked !== null,
     });
-    showStatus(
-      leadsByDecisions
-        ? {
-            label: isChecking ? label : "Проверить изменения ещё раз",
-            disabled: isChecking || isLocked(),
-            onClick: () => void checkDecisions(),
-          }
-        : leadsFromStatus
-          ? { label, disabled: isDisabled, onClick: () => void check() }
-          : null,
-    );
+    showStatus(lead);
     if (checked) {
       checked.view.update(status, { isLocked: isLocked(), isOtherAnswer: isOtherAnswer(), canApply: canApply() });
     }
