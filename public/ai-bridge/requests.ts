@@ -1,9 +1,10 @@
 import type * as Cards from "../../model/ai-bridge/cards-import.ts";
 import type { ContextCatalog, ContextPreviewRequest } from "../../model/ai-bridge/context.ts";
-import type * as Imports from "../../model/ai-bridge/imports.ts";
+import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import type { AiBridgeOverview } from "../../model/ai-bridge/overview.ts";
 import type * as Prompts from "../../model/ai-bridge/prompts.ts";
 import type { ContextPreview } from "../../model/ai-bridge/safe-context.ts";
+import type * as Tasks from "../../model/ai-bridge/tasks-import.ts";
 import type { Client, RequestOptions, RouteFamily } from "../requests.ts";
 import { AiBridgeApiError } from "./api-error.ts";
 
@@ -46,17 +47,15 @@ export function createAiBridgeApi(client: Client) {
     createCardsPrompt: (payload: Prompts.PromptRequest<Prompts.CardsPromptSettings>, options?: Abortable) =>
       post<Prompts.CardsPromptResult>("cards/prompt", payload, options),
 
-    createTaskImportPreview: (payload: Imports.TaskImportPreviewRequest, options?: Abortable) =>
-      post<Imports.TaskImportPreview>("tasks/import/preview", payload, options),
-    applyTaskImportPreview: (payload: Imports.ApplyRequest) =>
-      post<Imports.TaskApplyResult>("tasks/import/apply", payload),
+    createTaskImportPreview: (payload: Tasks.TaskImportPreviewRequest, options?: Abortable) =>
+      post<Tasks.TaskImportPreview>("tasks/import/preview", payload, options),
+    applyTaskImportPreview: (payload: ApplyRequest) => post<Tasks.TaskApplyResult>("tasks/import/apply", payload),
 
     createCardsImportPreview: (payload: Cards.CardsImportPreviewRequest, options?: Abortable) =>
       post<Cards.CardsImportPreview>("cards/import/preview", payload, options),
     updateCardsImportMapping: (payload: Cards.CardsMappingRequest, options?: Abortable) =>
       post<Cards.CardsImportPreview>("cards/import/preview/mapping", payload, options),
-    applyCardsImportPreview: (payload: Imports.ApplyRequest) =>
-      post<Cards.CardsApplyResult>("cards/import/apply", payload),
+    applyCardsImportPreview: (payload: ApplyRequest) => post<Cards.CardsApplyResult>("cards/import/apply", payload),
   });
 }
 

@@ -1,4 +1,4 @@
-import type { ImportMode } from "../../../model/ai-bridge/imports.ts";
+import type { ImportMode } from "../../../model/ai-bridge/tasks-import.ts";
 import { element } from "../../ui/element.ts";
 
 const LABELS: readonly (readonly [ImportMode, string])[] = [

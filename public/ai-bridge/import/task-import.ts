@@ -1,5 +1,5 @@
-import type { TaskApplyResult, TaskDecision, TaskImportPreview } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { TaskApplyResult, TaskDecision, TaskImportPreview } from "../../../model/ai-bridge/tasks-import.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";

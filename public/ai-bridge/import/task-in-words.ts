@@ -1,4 +1,4 @@
-import type { NormalizedImportTask } from "../../../model/ai-bridge/imports.ts";
+import type { NormalizedImportTask } from "../../../model/ai-bridge/tasks-import.ts";
 import { DATE_FIELDS } from "../../../model/tasks/state.ts";
 import { formatTaskDate } from "../../tasks/board/task-date.ts";
 import type { TaskSnapshot } from "../../tasks/store/snapshot.ts";

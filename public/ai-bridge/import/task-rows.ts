@@ -1,4 +1,9 @@
-import type { DuplicateFinding, ImportMode, TaskDecision, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import type {
+  DuplicateFinding,
+  ImportMode,
+  TaskDecision,
+  TaskImportRow,
+} from "../../../model/ai-bridge/tasks-import.ts";
 import type { TaskSnapshot } from "../../tasks/store/snapshot.ts";
 import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";

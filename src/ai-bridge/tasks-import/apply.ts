@@ -1,4 +1,4 @@
-import type { TaskApplyResult } from "../../../model/ai-bridge/imports.ts";
+import type { TaskApplyResult } from "../../../model/ai-bridge/tasks-import.ts";
 import { CodedError, errorCode } from "../../../model/coded-error.ts";
 import { isPlainObject } from "../../../model/json.ts";
 import { TaskValidationError } from "../../../model/tasks/validation-error.ts";

@@ -1,10 +1,10 @@
+import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type {
   DuplicateFinding,
   ImportMode,
   NormalizedImportTask,
   TaskImportRow,
-} from "../../../model/ai-bridge/imports.ts";
-import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+} from "../../../model/ai-bridge/tasks-import.ts";
 import type { DateField, TaskRecord } from "../../../model/tasks/state.ts";
 import { compareTexts, createIssue } from "../answers/issues.ts";
 import { checksumValue } from "../stable-json.ts";

@@ -1,4 +1,4 @@
-import type { NormalizedImportTask, TaskApplyResult } from "../../../model/ai-bridge/imports.ts";
+import type { NormalizedImportTask, TaskApplyResult } from "../../../model/ai-bridge/tasks-import.ts";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { getTasksByStatus, normalizeStatusTaskRanks, TASK_RANK_STEP } from "../../../model/tasks/order.ts";
 import { getStatusMap } from "../../../model/tasks/selectors.ts";

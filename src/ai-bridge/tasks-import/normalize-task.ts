@@ -1,5 +1,9 @@
-import type { NormalizationChange, NormalizedImportTask, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS, AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type {
+  NormalizationChange,
+  NormalizedImportTask,
+  TaskImportRow,
+} from "../../../model/ai-bridge/tasks-import.ts";
 import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { findDatesOutOfOrder } from "../../../model/tasks/dates.ts";
 import { isValidDateOnly } from "../../../model/tasks/forms.ts";

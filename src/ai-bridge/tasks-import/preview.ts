@@ -1,6 +1,7 @@
 import { CONTRACTS } from "../../../model/ai-bridge/contracts.ts";
-import type { ImportIssue, TaskImportPreview, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import type { ImportIssue } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { TaskImportPreview, TaskImportRow } from "../../../model/ai-bridge/tasks-import.ts";
 import { AI_BRIDGE_IMPORT_PREVIEW_VERSION } from "../../../model/ai-bridge/vocabulary.ts";
 import { isPlainObject, stableClone } from "../../../model/json.ts";
 import { recoveryGate as processGate } from "../../gate/gate.ts";

@@ -1,5 +1,5 @@
-import type { ImportMode, NormalizedImportTask } from "../../../model/ai-bridge/imports.ts";
 import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
+import type { ImportMode, NormalizedImportTask } from "../../../model/ai-bridge/tasks-import.ts";
 import { createImportPreviews, type ImportPreviewsOptions, type PreviewPayload } from "../import-previews.ts";
 
 /** What an apply does, all of it as the preview has shown it. */

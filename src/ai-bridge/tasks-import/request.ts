@@ -1,5 +1,5 @@
-import { IMPORT_MODES, type ImportMode, type TaskDecision } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import { IMPORT_MODES, type ImportMode, type TaskDecision } from "../../../model/ai-bridge/tasks-import.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject } from "../../../model/json.ts";
 import { findOtherMembers } from "../request-walk.ts";

@@ -1,5 +1,6 @@
-import type { ImportIssue, TaskImportRow } from "../../../model/ai-bridge/imports.ts";
+import type { ImportIssue } from "../../../model/ai-bridge/imports.ts";
 import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
+import type { TaskImportRow } from "../../../model/ai-bridge/tasks-import.ts";
 import type { JsonObject } from "../../../model/json.ts";
 import { createIssue } from "../answers/issues.ts";
 import { type SchemaIssue, validateJsonSchema } from "../answers/schema-validator.ts";

@@ -4,7 +4,7 @@ import type {
   ReplaceImpact,
   StatusTaskCount,
   TaskImportSummary,
-} from "../../../model/ai-bridge/imports.ts";
+} from "../../../model/ai-bridge/tasks-import.ts";
 import { DATE_FIELDS, type DateField, type TaskRecord, type TaskState } from "../../../model/tasks/state.ts";
 import { compareTexts } from "../answers/issues.ts";
 

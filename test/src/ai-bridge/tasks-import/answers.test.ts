@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import path from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
-import type { TaskImportPreview } from "../../../../model/ai-bridge/imports.ts";
+import type { TaskImportPreview } from "../../../../model/ai-bridge/tasks-import.ts";
 import { createInitialConfig } from "../../../../src/dashboard/complete-config.ts";
 import { readTextIfExists, serializeJson, writeTextAtomic } from "../../../../src/storage/atomic-json.ts";
 import { replaceDisk } from "../../../../src/storage/disk.ts";
