@@ -5,7 +5,7 @@ import type { JsonObject } from "../json.ts";
 export interface ImportIssue {
   code: string;
   severity: "error" | "warning";
-  /** The position in the answer of the task that it is about, or null. */
+  /** The position in the answer of the task or card that it is about, or null. */
   sourceIndex: number | null;
   clientKey: string | null;
   /** Such as "tasks[0].title"; "$" is the whole document. */

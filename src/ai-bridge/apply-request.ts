@@ -2,7 +2,7 @@ import type { ApplyRequest } from "../../model/ai-bridge/imports.ts";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { isChecksum } from "../storage/checksum.ts";
-import { findOtherMembers } from "./request-walk.ts";
+import { findOtherMembers } from "./read-request.ts";
 import { isToken } from "./token-registry.ts";
 
 /** What an import that was to be applied is refused or fails with. */

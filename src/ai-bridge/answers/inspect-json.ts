@@ -1,5 +1,5 @@
 import type { AnswerFacts } from "../../../model/ai-bridge/imports.ts";
-import { DANGEROUS_NAMES } from "../request-walk.ts";
+import { DANGEROUS_NAMES } from "../read-request.ts";
 
 export interface AnswerLimits {
   /** The root is at depth 1. */

@@ -12,7 +12,7 @@ import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.t
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../../model/json.ts";
 import { isChecksum } from "../../storage/checksum.ts";
-import { findOtherMembers } from "../request-walk.ts";
+import { findOtherMembers } from "../read-request.ts";
 import { isToken } from "../token-registry.ts";
 
 const { maxMappings, maxLinksPerCard } = AI_BRIDGE_CARDS_IMPORT_LIMITS;

@@ -1,7 +1,7 @@
 import type { Availability, ContextCatalog, ContextCatalogLists } from "../../../model/ai-bridge/context.ts";
 import { AI_BRIDGE_CONTEXT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { AI_BRIDGE_CATALOG_VERSION, type AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
-import { createCardsFrame, createTasksFrame } from "./documents.ts";
+import { createCardsFrame, createTasksFrame } from "./frame.ts";
 import { sanitizeText } from "./sanitize-text.ts";
 import { sanitizeHttpUrl } from "./sanitize-url.ts";
 import { type CardEntry, type ContextSnapshot, compareProjects } from "./snapshot.ts";

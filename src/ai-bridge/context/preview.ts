@@ -6,7 +6,7 @@ import type {
 } from "../../../model/ai-bridge/safe-context.ts";
 import { createCardsArtifacts } from "./cards-artifacts.ts";
 import { refuseContext } from "./context-error.ts";
-import { createCardsFrame, createTasksFrame } from "./documents.ts";
+import { createCardsFrame, createTasksFrame } from "./frame.ts";
 import { measureContext } from "./measure.ts";
 import { selectEntries } from "./selection.ts";
 import type { ContextSnapshot } from "./snapshot.ts";

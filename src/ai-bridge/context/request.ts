@@ -12,7 +12,7 @@ import { AI_BRIDGE_DOMAINS, type AiBridgeDomain } from "../../../model/ai-bridge
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject, toText } from "../../../model/json.ts";
 import { isChecksum } from "../../storage/checksum.ts";
-import { type RequestRules, readIdentifiers, readRequest, refuseOtherMembers } from "../request-walk.ts";
+import { type RequestRules, readIdentifiers, readRequest, refuseOtherMembers } from "../read-request.ts";
 
 const LISTS = Object.keys(SELECTION_LIMITS) as SelectionList[];
 const OPTIONS = Object.keys(CONTEXT_OPTION_DEFAULTS.cards) as (keyof ContextOptions)[];

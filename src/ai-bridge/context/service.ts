@@ -6,8 +6,7 @@ import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { createCatalog } from "./catalog.ts";
 import { createCardsPreview, createTasksPreview } from "./preview.ts";
 import { normalizeDomain, validateContextPreviewRequest } from "./request.ts";
-import { openSnapshot } from "./selection.ts";
-import { createSnapshot } from "./snapshot.ts";
+import { createSnapshot, openSnapshot } from "./snapshot.ts";
 
 export interface ContextServiceOptions {
   recoveryGate?: AiBridgeGate;

@@ -1,3 +1,4 @@
+import type { ValidatedContextRequest } from "../../../model/ai-bridge/context.ts";
 import type { ContextBinding } from "../../../model/ai-bridge/safe-context.ts";
 import type {
   CardRecord,
@@ -6,6 +7,7 @@ import type {
   ProjectStatus,
   WorkspaceRecord,
 } from "../../../model/dashboard.ts";
+import { isSameJson } from "../../../model/json.ts";
 import type { AttachmentRecord, StatusRecord, TaskRecord, TaskState } from "../../../model/tasks/state.ts";
 import { isChecksum } from "../../storage/checksum.ts";
 import { buildProjectPayload } from "../../tasks/project-links.ts";
@@ -101,6 +103,16 @@ export function createSnapshot({ config, configChecksum, state }: TasksContext):
     projects: mapBy(listProjects(state, config, cards), ({ id }) => id),
     taskAttachments: mapBy(tasks.flatMap(listAttachments), ({ selectorId }) => selectorId),
   };
+}
+
+/** What a request selects from. Refused when it was built on other data than the present ones. */
+export function openSnapshot(context: TasksContext, { binding }: ValidatedContextRequest): ContextSnapshot {
+  const snapshot = createSnapshot(context);
+  const actual = snapshot.binding;
+  if (isSameJson(binding, actual)) return snapshot;
+  const message = "Состояние Quillet изменилось после загрузки Context Catalog. Постройте новый Preview.";
+  const details = { expectedTaskRevision: binding.taskRevision, actualTaskRevision: actual.taskRevision };
+  return refuseContext("AI_BRIDGE_CONTEXT_STALE", message, details, 409);
 }
 
 /** By title. */

@@ -6,7 +6,7 @@ import { isPlainObject, type JsonObject, toText } from "../../../model/json.ts";
 import { isChecksum } from "../../storage/checksum.ts";
 import { validateContextPreviewRequest } from "../context/request.ts";
 import { findWebAddresses } from "../context/sanitize-text.ts";
-import { readRequest, refuseOtherMembers } from "../request-walk.ts";
+import { readRequest, refuseOtherMembers } from "../read-request.ts";
 import { CARDS_SETTING_NAMES, readCardsSettings } from "./cards-settings.ts";
 import { AiBridgePromptValidationError, CODE_PREFIXES } from "./prompt-error.ts";
 import { createSettingRules, type SettingRules } from "./setting-rules.ts";

@@ -6,7 +6,7 @@ import { readTasksContext } from "../../tasks/store.ts";
 import { checksumDashboard } from "../binding.ts";
 import { listCardReferences, listShortenedUrls } from "../context/card-references.ts";
 import { createCardsPreview, createTasksPreview } from "../context/preview.ts";
-import { openSnapshot } from "../context/selection.ts";
+import { openSnapshot } from "../context/snapshot.ts";
 import { type AiBridgeGate, assertAiBridgeAllowed } from "../gate.ts";
 import { checksumValue } from "../stable-json.ts";
 import { composeCardsPrompt } from "./cards-prompt.ts";

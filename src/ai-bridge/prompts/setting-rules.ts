@@ -3,7 +3,7 @@ import type { ContextWarning } from "../../../model/ai-bridge/safe-context.ts";
 import type { AiBridgeDomain } from "../../../model/ai-bridge/vocabulary.ts";
 import { type JsonObject, toText } from "../../../model/json.ts";
 import { sanitizeText } from "../context/sanitize-text.ts";
-import { readIdentifiers } from "../request-walk.ts";
+import { readIdentifiers } from "../read-request.ts";
 import { AiBridgePromptValidationError, CODE_PREFIXES } from "./prompt-error.ts";
 
 interface Refusal {

@@ -2,7 +2,7 @@ import { AI_BRIDGE_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { IMPORT_MODES, type ImportMode, type TaskDecision } from "../../../model/ai-bridge/tasks-import.ts";
 import { CodedError } from "../../../model/coded-error.ts";
 import { isPlainObject } from "../../../model/json.ts";
-import { findOtherMembers } from "../request-walk.ts";
+import { findOtherMembers } from "../read-request.ts";
 
 class AiBridgeTaskImportError extends CodedError {
   static override readonly statusCode = 400;
