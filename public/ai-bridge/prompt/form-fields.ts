@@ -1,19 +1,19 @@
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { createChoice } from "../../ui/choice.ts";
-import { type Attributes, type Child, element } from "../../ui/element.ts";
+import { type Child, element } from "../../ui/element.ts";
 import { createField, markInvalid } from "../../ui/fields.ts";
 import { whenReleased } from "../../ui/press.ts";
 
 /**
  * Puts a field under its caption and lets it say there what is wrong with its content. Nothing that was typed is cut or
- * dropped for it, and no request is made as long as it says so. `judge` follows every change by itself.
+ * dropped for it, and no request is made as long as it says so.
  */
 function createJudgedField(
   caption: string,
   field: HTMLInputElement | HTMLTextAreaElement,
   hint: string,
   findFault: () => string,
-) {
+): HTMLElement {
   const words = element("span", { class: "field-hint" });
   const judge = async () => {
     const fault = findFault();
@@ -29,7 +29,7 @@ function createJudgedField(
   void judge();
   const made = createField(caption, field);
   made.append(words);
-  return { element: made, judge };
+  return made;
 }
 
 interface LongText {
@@ -52,7 +52,7 @@ export function createLongText({ caption, value, rows, placeholder, hint = "", m
     const { length } = field.value;
     return length > maxLength ? `Слишком длинно: ${length} знаков, а можно не больше ${maxLength}.` : "";
   };
-  return createJudgedField(caption, field, hint, findFault).element;
+  return createJudgedField(caption, field, hint, findFault);
 }
 
 interface NumberField {
@@ -88,18 +88,13 @@ export function createDateField(caption: string, value: string, onChange: (date:
     const isUnfinished = field.validity.badInput || (field.value !== "" && field.value < "1900");
     return isUnfinished ? "Такой даты нет, или она введена не до конца: нужны день, месяц и год." : "";
   };
-  return { ...createJudgedField(caption, field, "", findFault), field };
+  return { element: createJudgedField(caption, field, "", findFault), field };
 }
 
 type Options<Value extends string> = readonly (readonly [value: Value, label: string])[];
 
-export function createChoiceField<Value extends string>(
-  caption: string,
-  onChange: (value: Value) => void,
-  hint = "",
-  attributes: Attributes = {},
-) {
-  const choice = createChoice("ai-bridge", attributes);
+export function createChoiceField<Value extends string>(caption: string, onChange: (value: Value) => void, hint = "") {
+  const choice = createChoice("ai-bridge");
   choice.select.addEventListener("change", () => onChange(choice.select.value as Value));
   return {
     element: createField(caption, choice.element, ...(hint ? [hint] : [])),
