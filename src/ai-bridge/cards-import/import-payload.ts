@@ -67,15 +67,12 @@ export type PreviewBody = Omit<CardsImportPreview, "checksums" | "previewToken" 
   checksums: Omit<CardsImportPreview["checksums"], LaterChecksum>;
 };
 
-/** Gives the preview its checksum and has it kept; an answer that can't be used is kept nowhere. */
+/** The preview with what it can be applied by; an answer that can't be used is kept nowhere. */
 export function sealPreview(
   body: PreviewBody,
-  keep: (
-    previewChecksum: string,
-  ) => ({ token: string } & Pick<TokenEntry<unknown>, "expiresAt" | "payloadChecksum">) | null,
+  previewChecksum: string,
+  kept: ({ token: string } & Pick<TokenEntry<unknown>, "expiresAt" | "payloadChecksum">) | null,
 ): CardsImportPreview {
-  const previewChecksum = checksumValue(body);
-  const kept = keep(previewChecksum);
   return stableClone({
     ...body,
     checksums: { ...body.checksums, previewChecksum, registryPayloadChecksum: kept?.payloadChecksum ?? null },

@@ -81,19 +81,18 @@ function findDocumentErrors(
   const errors: [isWrong: boolean, code: string, message: string, path: string][] = [
     [document.schema !== name, "SCHEMA_MISMATCH", `Поддерживается только schema ${name}.`, "schema"],
     [document.version !== version, "VERSION_MISMATCH", `Поддерживается только version ${version}.`, "version"],
-    ...findSystemFields(document).map((path): [boolean, string, string, string] => [
-      true,
-      "SYSTEM_FIELD_FORBIDDEN",
-      "System-controlled field запрещён.",
-      path,
-    ]),
     [proposalCardCount === 0, "SELECTION_EMPTY", "Package должен содержать хотя бы одну proposal card.", "cards"],
     [proposalCardCount > LIMITS.maxCards, "CARD_LIMIT_EXCEEDED", "Превышен лимит proposal cards.", "cards"],
     [proposalLinkCount > LIMITS.maxTotalLinks, "TOTAL_LINK_LIMIT_EXCEEDED", "Превышен общий лимит ссылок.", "cards"],
   ];
-  return errors
-    .filter(([isWrong]) => isWrong)
-    .map(([, code, message, path]) => createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { path }));
+  return [
+    ...errors
+      .filter(([isWrong]) => isWrong)
+      .map(([, code, message, path]) => createCardsIssue(`AI_CARDS_IMPORT_${code}`, message, { path })),
+    ...findSystemFields(document).map((path) =>
+      createCardsIssue("AI_CARDS_IMPORT_SYSTEM_FIELD_FORBIDDEN", "System-controlled field запрещён.", { path }),
+    ),
+  ];
 }
 
 /** Where an answer has members that only the program may set. */

@@ -10,6 +10,7 @@ import {
   type PromptContextPackage,
   type PromptContexts,
 } from "../prompts/prompt-contexts.ts";
+import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry } from "../token-registry.ts";
 import {
   bindToData,
@@ -57,12 +58,9 @@ export function createAiBridgeCardsImportService({
       const data = readData();
       const promptContext = promptContextToken === null ? null : promptRegistry.read(promptContextToken);
       if (promptContext) assertSameDashboard(promptContext, data);
-      const preview = previewAnswer(answer, data, promptContext);
-      const { payload } = preview;
-      return sealPreview(
-        preview.body,
-        (previewChecksum) => payload && previews.create({ ...payload, previewChecksum }),
-      );
+      const { body: preview, payload } = previewAnswer(answer, data, promptContext);
+      const previewChecksum = checksumValue(preview);
+      return sealPreview(preview, previewChecksum, payload && previews.create({ ...payload, previewChecksum }));
     },
 
     updateMapping(body: unknown): CardsImportPreview {
@@ -73,12 +71,11 @@ export function createAiBridgeCardsImportService({
       const data = readData();
       const checksums = bindToData(data);
       assertSameData(stored, checksums);
-      const payload = { ...stored, mappings: mergeMappings(stored, request) };
-      const next = buildMappedPreview(payload, data, checksums, lifecycleResolutions);
-      return sealPreview(next.body, (previewChecksum) => {
-        const kept = previews.update(token, expectedPreviewChecksum, { ...next.payload, previewChecksum });
-        return { ...kept, token };
-      });
+      const placed = { ...stored, mappings: mergeMappings(stored, request) };
+      const { body: preview, payload } = buildMappedPreview(placed, data, checksums, lifecycleResolutions);
+      const previewChecksum = checksumValue(preview);
+      const kept = previews.update(token, expectedPreviewChecksum, { ...payload, previewChecksum });
+      return sealPreview(preview, previewChecksum, { ...kept, token });
     },
   };
 }
