@@ -104,3 +104,13 @@ export function createRequestController() {
     },
   });
 }
+
+/** Sends a request. Gives its answer or its failure, but null once a flow has begun another request or called it back. */
+export async function ask<Data extends object>(
+  request: ReturnType<typeof createRequestController>,
+  send: (signal: AbortSignal) => Promise<Data>,
+): Promise<Data | AiBridgeApiError | null> {
+  const { generation, signal } = request.begin();
+  const answer = await send(signal).catch((failure: AiBridgeApiError) => failure);
+  return request.finish(generation) ? answer : null;
+}

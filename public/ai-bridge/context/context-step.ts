@@ -9,7 +9,7 @@ import { createStatusPanel } from "../../ui/status-panel.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import { createRecoveryAction, getErrorPresentation } from "../error-texts.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
-import { createRequestController } from "../flow-state.ts";
+import { ask, createRequestController } from "../flow-state.ts";
 import { createNote } from "../note.ts";
 import type { PromptComposer } from "../prompt/composer.ts";
 import { collectBoardTaskIds } from "./board-tasks.ts";
@@ -93,13 +93,6 @@ export function createContextStep(
     composer.invalidateContext();
   }
 
-  /** Sends a request whose answer counts only while nothing else has happened here. */
-  async function ask<Data>(send: (signal: AbortSignal) => Promise<Data>): Promise<Data | AiBridgeApiError | null> {
-    const { generation, signal } = request.begin();
-    const answer = await send(signal).catch((failure: AiBridgeApiError) => failure);
-    return request.finish(generation) && root ? answer : null;
-  }
-
   /** Each time that something is chosen: the server would refuse whatever is built on older data. */
   async function loadCatalog(): Promise<void> {
     clearPreview();
@@ -107,7 +100,7 @@ export function createContextStep(
     status = "loading";
     failure = null;
     draw();
-    const answer = await ask((signal) => api.getContextCatalog(domain, { signal }));
+    const answer = await ask(request, (signal) => api.getContextCatalog(domain, { signal }));
     if (!answer) return;
     status = "ready";
     if (answer instanceof Error) {
@@ -132,7 +125,7 @@ export function createContextStep(
     status = "preview-loading";
     failure = null;
     draw();
-    const answer = await ask((signal) => api.createContextPreview(contextRequest, { signal }));
+    const answer = await ask(request, (signal) => api.createContextPreview(contextRequest, { signal }));
     if (!answer) return;
     status = "ready";
     if (!(answer instanceof Error)) {

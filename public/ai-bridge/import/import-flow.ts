@@ -11,7 +11,7 @@ import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowError } from "../error-texts.ts";
 import type { Flow, FlowSurroundings } from "../flow.ts";
-import { createRequestController, type FlowStatus, statusFromApiError } from "../flow-state.ts";
+import { ask, createRequestController, type FlowStatus, statusFromApiError } from "../flow-state.ts";
 import { createAnswerCard } from "./answer-card.ts";
 import { readAnswerFile } from "./answer-file.ts";
 import type { ImportKind } from "./import-kind.ts";
@@ -33,7 +33,7 @@ interface CheckedAnswer<Preview> {
   isOutdated: boolean;
 }
 
-export function createImportFlow<Preview, Result>(
+export function createImportFlow<Preview extends object, Result>(
   { applies, tours, openRecovery, returnToOverview, prepareRequest }: FlowSurroundings,
   createKind: (onDecision: () => void) => ImportKind<Preview, Result>,
 ): Flow & { clear(): boolean } {
@@ -103,11 +103,10 @@ export function createImportFlow<Preview, Result>(
     send: (signal: AbortSignal) => Promise<Preview>,
     keepsPreviewOnFailure: boolean,
   ): Promise<void> {
-    const { generation, signal } = request.begin();
     checked?.view.lastCheck?.reset();
     show("validating");
-    const found = await send(signal).catch((failure: AiBridgeApiError) => failure);
-    if (!request.finish(generation)) return;
+    const found = await ask(request, send);
+    if (!found) return;
     if (found instanceof Error) {
       if (!keepsPreviewOnFailure) checked = null;
       fail(found);

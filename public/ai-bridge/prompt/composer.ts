@@ -15,7 +15,7 @@ import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import type { AiBridgeApiError } from "../api-error.ts";
 import type { FlowSurroundings } from "../flow.ts";
-import { createRequestController } from "../flow-state.ts";
+import { ask, createRequestController } from "../flow-state.ts";
 import type { AiBridgeApi } from "../requests.ts";
 import { createPromptResult, type ResultTexts } from "./result.ts";
 import { createPromptStatus, type PromptStatus } from "./status.ts";
@@ -124,12 +124,11 @@ export function createPromptComposer<
     if (!context || !form || showFault()) return;
     const { contextRequest, preview } = context;
     tours.beginOperation("prompt-generation");
-    const { generation, signal } = request.begin();
     result?.acknowledge(false);
     show("loading");
     const payload = { contextRequest, expectedContextChecksum: preview.contextChecksum, settings: form.read() };
-    const answer = await kind.generate(api, payload, { signal }).catch((failure: AiBridgeApiError) => failure);
-    if (!request.finish(generation)) return;
+    const answer = await ask(request, (signal) => kind.generate(api, payload, { signal }));
+    if (!answer) return;
     if (answer instanceof Error) {
       show(judgeFailure(answer), answer);
       statusPlace.scrollIntoView({ block: "nearest" });
