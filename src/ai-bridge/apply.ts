@@ -37,8 +37,6 @@ export interface FailedApply {
   error: unknown;
   token: "released" | ClosedTokenState;
   reason: string;
-  /** Fails a token that the closed gate keeps from being released; without it, such a token stays reserved. */
-  reasonIfNotReleased?: string;
   /** Nobody can tell what the files hold: the program stops until that is settled. */
   ambiguity?: { code: string; message: string };
 }
@@ -70,7 +68,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
     return previews.reserve(previewToken);
   }
 
-  function settleToken(previewToken: string, { token, reason, reasonIfNotReleased }: FailedApply): void {
+  function settleToken(previewToken: string, { token, reason }: FailedApply): void {
     if (token !== "released") {
       previews.close(previewToken, token, reason);
       return;
@@ -78,7 +76,7 @@ export function createImportApply<Payload extends PreviewPayload, Result>(
     try {
       previews.release(previewToken, reason);
     } catch {
-      if (reasonIfNotReleased) previews.close(previewToken, "failed", reasonIfNotReleased);
+      // The gate has closed. What the apply itself has failed with says more.
     }
   }
 

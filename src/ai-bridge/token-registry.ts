@@ -54,8 +54,6 @@ interface StoredEntry extends Omit<TokenEntry<unknown>, "payload"> {
   text: string;
   bytes: number;
   expiresAtMs: number;
-  /** An operation is working with the entry, which therefore stays whatever the time is. */
-  isInUse: boolean;
   /** Why it was released or closed last. */
   terminalReason: string | null;
 }
@@ -78,8 +76,8 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
 
   function removeExpired(): void {
     const moment = now().getTime();
-    for (const [key, { expiresAtMs, isInUse }] of entries) {
-      if (isInUse || expiresAtMs > moment) continue;
+    for (const [key, { expiresAtMs, state }] of entries) {
+      if (state === "reserved" || expiresAtMs > moment) continue;
       entries.delete(key);
       expired.set(key, moment + limits.ttlMs);
     }
@@ -121,7 +119,7 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
       const moment = now();
       const expiresAtMs = moment.getTime() + limits.ttlMs;
       const times = { createdAt: moment.toISOString(), expiresAt: new Date(expiresAtMs).toISOString() };
-      const untouched = { state: "active", isInUse: false, terminalReason: null, operationId: null } as const;
+      const untouched = { state: "active", terminalReason: null, operationId: null } as const;
       entries.set(checksumText(token), { ...kept, ...times, ...untouched, expiresAtMs });
       return { token, ...times, payloadChecksum: kept.payloadChecksum };
     },
@@ -145,20 +143,20 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
       assertAllowed("reserve");
       const entry = find(token, "active");
       const operationId = `${operationPrefix}${randomUUID().replaceAll("-", "")}`;
-      return copyEntry(Object.assign(entry, { state: "reserved", isInUse: true, operationId }));
+      return copyEntry(Object.assign(entry, { state: "reserved", operationId }));
     },
 
-    /** Makes a reserved entry usable again. While the gate is closed it stays reserved, and expires when its time comes. */
+    /** Makes a reserved entry usable again; when the gate has closed, nobody can use it any more. */
     release(token: string, reason: string): void {
       const entry = find(token, "reserved");
-      entry.isInUse = false;
+      Object.assign(entry, { state: "failed", terminalReason: reason });
       assertAllowed("release");
-      Object.assign(entry, { state: "active", operationId: null, terminalReason: reason });
+      Object.assign(entry, { state: "active", operationId: null });
     },
 
     /** The gate isn't asked: an operation must be able to close its token also after the gate has closed. */
     close(token: string, state: ClosedTokenState, reason: string): void {
-      Object.assign(find(token, "reserved"), { state, isInUse: false, terminalReason: reason });
+      Object.assign(find(token, "reserved"), { state, terminalReason: reason });
     },
   };
 }

@@ -126,9 +126,9 @@ function settleFailedApply(error: unknown, phases: ReadonlySet<string>): FailedA
   if (code !== null && OUTDATING_CODES.includes(code)) return { error, token: "invalidated", reason: code };
   if (code === "COORDINATED_SNAPSHOT_FAILED") {
     const message = "Unified backup не создан. Cards Apply не начинался.";
-    const release = { token: "released", reason: "backup_failed_before_write", reasonIfNotReleased: code } as const;
     const details = { causeCode: errorCode((error as Error).cause) };
-    return { error: new ImportApplyError("AI_CARDS_APPLY_BACKUP_FAILED", message, details, 500, error), ...release };
+    const failure = new ImportApplyError("AI_CARDS_APPLY_BACKUP_FAILED", message, details, 500, error);
+    return { error: failure, token: "released", reason: "backup_failed_before_write" };
   }
   if (error instanceof Error && "rollbackError" in error) {
     const message = "Cards Apply rollback не завершён. Требуется startup recovery.";
@@ -145,8 +145,7 @@ function settleFailedApply(error: unknown, phases: ReadonlySet<string>): FailedA
   const isGateClosed = code === "RECOVERY_GATE_BLOCKED";
   if (!hasBegunWriting(phases)) {
     const reason = isGateClosed ? "recovery_gate_before_write" : "apply_failed_before_mutation";
-    const reasonIfNotReleased = isGateClosed ? "recovery_gate_transition_failed" : "prewrite_release_failed";
-    return { error, token: "released", reason, reasonIfNotReleased };
+    return { error, token: "released", reason };
   }
   if (isGateClosed) return { error, token: "uncertain", reason: "recovery_gate_after_write" };
   return { error: describeFailedWrite(error, phases), token: "failed", reason: code ?? "apply_failed_after_journal" };
