@@ -47,15 +47,10 @@ export function createImportFlow<Preview extends object, Result>(
   let error: FlowError | null = null;
   let checked: CheckedAnswer<Preview> | null = null;
   let outcome: Outcome<Result> | null = null;
-  /** Tells the newest file from those before it. */
-  let files = 0;
 
   const steps = createSteps(kind.steps);
   const answer = createAnswerCard(kind.answer, `${tourName}-import`, kind.options, kind.createNotes(), {
-    onInput() {
-      files += 1; // one that is still being read would take the place of what was just typed
-      outdate();
-    },
+    onInput: outdate,
     onFile: (file) => void readFile(file),
     onCheck: () => void check(),
     onClear: clear,
@@ -172,13 +167,11 @@ export function createImportFlow<Preview extends object, Result>(
   }
 
   async function readFile(file: File): Promise<void> {
-    files += 1;
-    const current = files;
+    const { generation } = request.begin();
     const read = await readAnswerFile(file, kind.answer.maxFileBytes);
-    // An import that has begun meanwhile is about the answer that was there.
-    if (isLocked() || current !== files) return;
+    // It must not take the place of what was typed meanwhile, nor of an answer that is being checked or imported.
+    if (!request.finish(generation)) return;
     if ("problem" in read) {
-      request.cancel();
       show("error", { message: read.problem });
       if (root) statusPlace.focus();
       return;
@@ -190,7 +183,6 @@ export function createImportFlow<Preview extends object, Result>(
 
   function clear(): boolean {
     if (status === "applying") return false;
-    files += 1;
     answer.setText("");
     kind.reset();
     startNewCheck();
