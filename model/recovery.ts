@@ -334,8 +334,8 @@ export type RestoreProtection =
 
 /** Of "RECOVERY_APPLY_FAILED", unless the failure came from elsewhere: then it has none. */
 export interface RestoreFailureDetails {
-  /** "rolled_back": both files hold the very data from before the restore. */
-  commitState: "rolled_back" | "unknown";
+  /** Both files hold the very data from before the restore. */
+  commitState: "rolled_back";
   operationError: string;
   operationCode: string | null;
 }

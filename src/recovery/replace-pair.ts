@@ -4,21 +4,17 @@ import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts"
 import type {
   RecoveryApplyResult,
   RecoverySourceDescriptor,
-  RecoveryTransactionSummary,
   RestoreFailureDetails,
   RestoreProtection,
 } from "../../model/recovery.ts";
 import { addHistoryCopy } from "../dashboard/history.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
-import { getPaths } from "../storage/paths.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
-import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
 import type { CurrentState } from "./current-state.ts";
 import { createRecoveryDiagnosticBundle } from "./diagnostics.ts";
-import { findUnresolvedTransactions, nameTransaction } from "./leftover-journals.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
 import type { RecoveryTargetPair } from "./restore-target.ts";
@@ -53,7 +49,7 @@ export function replaceCurrentPair(
       validatePair: validateConfigTasksPairTexts,
     });
   } catch (error) {
-    settleFailure(error, replacement);
+    throw describeFailedRestore(error);
   }
   return { protection, transactionId };
 }
@@ -133,52 +129,26 @@ function describeRestore({ source, current, target, preview }: Replacement, prot
   };
 }
 
-/** Returns when the new pair is in its place after all, and nothing is left for a start to settle. */
-function settleFailure(error: unknown, { dataFolder, current, target }: Replacement): void {
+/** Both files are as they were, unless only the next start can settle them. */
+function describeFailedRestore(error: unknown): RecoveryError {
   const operation = { operationError: errorMessage(error), operationCode: errorCode(error) };
   if (error instanceof Error && "rollbackError" in error) {
+    const code = "RECOVERY_ROLLBACK_INCOMPLETE";
     const message = "Unified restore rollback не завершён. Требуется startup recovery.";
-    throw createUnresolvedError(message, { ...operation, rollbackError: errorMessage(error.rollbackError) });
-  }
-  let unresolved: RecoveryTransactionSummary[];
-  let config: StoredText | null;
-  let tasks: StoredText | null;
-  try {
-    unresolved = findUnresolvedTransactions(dataFolder);
-    const { configPath, tasksPath } = getPaths(dataFolder);
-    config = readStoredText(configPath);
-    tasks = readStoredText(tasksPath);
-  } catch (inspectionError) {
-    throw createUnresolvedError("Transaction state после ошибки Recovery не удалось подтвердить.", {
-      ...operation,
-      inspectionError: errorMessage(inspectionError),
-      inspectionCode: errorCode(inspectionError),
+    const details = { ...operation, rollbackError: errorMessage(error.rollbackError) };
+    return new UnsettledRestoreError(code, message, details, {
+      primaryState: "transaction_recovery_required",
+      blockingIssues: [
+        {
+          code: "TRANSACTION_RECOVERY_REQUIRED",
+          message: "Recovery rollback не завершён. Требуется startup transaction recovery.",
+          sourceCode: code,
+        },
+      ],
     });
   }
-  if (unresolved.length > 0) {
-    const transactions = unresolved.map(nameTransaction);
-    const message = "После ошибки Recovery остался unresolved transaction journal.";
-    throw createUnresolvedError(message, { ...operation, transactions });
-  }
-  if (config?.text === target.configText && tasks?.text === target.tasksText) return;
-  const isSame = (found: StoredText | null, before: StoredText | null) => found?.equals(before) ?? before === null;
-  const isUndone = isSame(config, current.configText) && isSame(tasks, current.tasksText);
-  const details: RestoreFailureDetails = { ...operation, commitState: isUndone ? "rolled_back" : "unknown" };
+  const details: RestoreFailureDetails = { ...operation, commitState: "rolled_back" };
   const message = "Unified restore transaction не завершён.";
   const statusCode = error instanceof CodedError ? error.statusCode : 503;
-  throw new RecoveryError("RECOVERY_APPLY_FAILED", message, details, statusCode);
-}
-
-function createUnresolvedError(message: string, details: object): UnsettledRestoreError {
-  const code = "RECOVERY_ROLLBACK_INCOMPLETE";
-  return new UnsettledRestoreError(code, message, details, {
-    primaryState: "transaction_recovery_required",
-    blockingIssues: [
-      {
-        code: "TRANSACTION_RECOVERY_REQUIRED",
-        message: "Recovery rollback не завершён. Требуется startup transaction recovery.",
-        sourceCode: code,
-      },
-    ],
-  });
+  return new RecoveryError("RECOVERY_APPLY_FAILED", message, details, statusCode);
 }

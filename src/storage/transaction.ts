@@ -57,11 +57,13 @@ export interface CoordinatedTransactionContext extends PairTexts {
   journal: CoordinatedTransactionJournal;
 }
 
-/** Replaces "config.json" and "tasks.json" together: both or, after a failure, neither. */
+/**
+ * Replaces "config.json" and "tasks.json" together: both or, after a failure, neither. Unless a hook fails at the very end,
+ * an error means that neither has changed; one with a `rollbackError` leaves that to the next start.
+ */
 export function runConfigTasksTransaction(options: CoordinatedTransactionOptions): {
-  config: unknown;
-  tasks: unknown;
-  transactionId: string;
+  /** "reconciled_committed": something failed on the way, but both files hold the next texts. */
+  commitOutcome: "verified" | "reconciled_committed";
 } {
   // The previous texts must last too: after a failed write, a power cut could put another one beside the journal.
   disk.flushFolder(options.dataFolder ?? DATA_FOLDER);
@@ -72,19 +74,15 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
     commitNextPair(context, options.onPhase);
   } catch (error) {
     if (context.journal.phase === "completed") {
-      // The change is made. The journal stays, and must not come back in an earlier phase after later changes.
+      // A hook has failed over a change that is made. The journal stays, and must not come back in an earlier phase.
       disk.flushFolder(context.transactionFolder);
-    } else if (options.rollbackOnError !== false) {
-      rollBackAfter(error, context, options.onPhase);
+    } else if (options.rollbackOnError !== false && rollBackAfter(error, context, options.onPhase) === "next") {
+      return { commitOutcome: "reconciled_committed" };
     }
     throw error;
   }
   removeTransactionFolder(context.transactionFolder);
-  return {
-    config: parseJsonText(context.nextConfigText, "config.json"),
-    tasks: parseJsonText(context.nextTasksText, "tasks.json"),
-    transactionId: context.transactionId,
-  };
+  return { commitOutcome: "verified" };
 }
 
 export function createPreparedConfigTasksTransaction(
@@ -159,22 +157,28 @@ export function commitNextPair(context: CoordinatedTransactionContext, onPhase?:
   enterPhase(context, onPhase, "completed", { completedAt: new Date().toISOString() });
 }
 
+type SettledPair = "previous" | "next";
+
 /**
- * Brings the previous pair back; when that fails too and leaves something to settle, the error says so and the journal
- * stays for the next start.
+ * Brings the previous pair back, and tells which one the files hold then. Null when that fails too and leaves something to
+ * settle: the error says so, and the journal stays for the next start.
  */
-function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, onPhase: PhaseHook): void {
+function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, onPhase: PhaseHook): SettledPair | null {
   try {
     rollbackConfigTasksTransaction(context, errorCode(error) ?? errorMessage(error), onPhase);
+    // A restore over damaged files has no other pair to go back to.
+    return isSamePair(context) ? "next" : "previous";
   } catch (rollbackError) {
     const settled = dropNeedlessJournal(context);
     if (settled === "previous" && context.journal.phase !== "rolled_back") onPhase?.("rolled_back", context);
-    if (settled || !(error instanceof Error)) return;
-    const details = "details" in error && isPlainObject(error.details) ? error.details : {};
-    Object.assign(error, {
-      rollbackError,
-      details: { ...details, transactionId: context.transactionId, rollbackError: errorMessage(rollbackError) },
-    });
+    if (!settled && error instanceof Error) {
+      const details = "details" in error && isPlainObject(error.details) ? error.details : {};
+      Object.assign(error, {
+        rollbackError,
+        details: { ...details, transactionId: context.transactionId, rollbackError: errorMessage(rollbackError) },
+      });
+    }
+    return settled;
   }
 }
 
@@ -200,13 +204,12 @@ export function rollbackConfigTasksTransaction(
 
 /**
  * A disk that is full or locked refuses the rollback as it refused the change: mostly before anything has changed, or when
- * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on. Tells
- * which pair the files hold.
+ * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on.
  */
-function dropNeedlessJournal(context: CoordinatedTransactionContext): "previous" | "next" | null {
+function dropNeedlessJournal(context: CoordinatedTransactionContext): SettledPair | null {
   const { transactionFolder, previousConfigText, previousTasksText, nextConfigText, nextTasksText } = context;
-  const isPrevious = holdsPair(context, previousConfigText, previousTasksText);
-  if (!isPrevious && !holdsPair(context, nextConfigText, nextTasksText)) return null;
+  const isNext = holdsPair(context, nextConfigText, nextTasksText);
+  if (!isNext && !holdsPair(context, previousConfigText, previousTasksText)) return null;
   try {
     disk.flushFolder(context.dataFolder);
     // A journal that stayed would be carried out at the next start, over whatever has changed since.
@@ -216,7 +219,11 @@ function dropNeedlessJournal(context: CoordinatedTransactionContext): "previous"
     return null;
   }
   removeTransactionFolder(transactionFolder);
-  return isPrevious ? "previous" : "next";
+  return isNext ? "next" : "previous";
+}
+
+function isSamePair({ previousConfigText, nextConfigText, previousTasksText, nextTasksText }: PairTexts): boolean {
+  return previousConfigText === nextConfigText && previousTasksText === nextTasksText;
 }
 
 function holdsPair({ configPath, tasksPath }: CoordinatedTransactionContext, configText: string, tasksText: string) {

@@ -1,6 +1,6 @@
 /** The change of "config.json" and "tasks.json" together, under a journal: both change or neither. */
 
-import { CodedError, errorCode, errorMessage } from "../../model/coded-error.ts";
+import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson, isPlainObject, isSameJson, type JsonObject } from "../../model/json.ts";
@@ -12,7 +12,6 @@ import { isChecksum } from "../storage/checksum.ts";
 import { serializeDocument } from "../storage/stored-text.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
-import { isPairStored } from "./failed-write.ts";
 import { TaskStoreError } from "./store-error.ts";
 import {
   assertExpectedRevision,
@@ -109,14 +108,12 @@ export function changeConfigAndTasks(
   assertAllowed("before_transaction");
 
   const transactionId = createTransactionId();
-  let commitOutcome: CoordinatedMutationResult["commitOutcome"] = "verified";
-  try {
-    commit(parts, { previous, next }, { ...options, reason, transactionId }, { ...changes, snapshot });
-  } catch (error) {
-    if (!isMadeAfterAll(error, parts, next, options)) throw error;
-    commitOutcome = "reconciled_committed";
-    onPhase(commitOutcome);
-  }
+  const { commitOutcome } = commit(
+    parts,
+    { previous, next },
+    { ...options, reason, transactionId },
+    { ...changes, snapshot },
+  );
   parts.status.markReady(next.state, {
     lastSnapshotPath: snapshot.directoryPath,
     lastMutationReason: reason,
@@ -188,72 +185,45 @@ function createContext({ config, configText, state, tasksText }: StoredPair): Co
 
 /** Returns once both files hold the new texts. */
 function commit(
-  { dataFolder, files }: StoreParts,
+  parts: StoreParts,
   { previous, next }: { previous: StoredPair; next: StoredPair },
   options: CoordinatedMutationOptions & { transactionId: string },
   { snapshot, ...changes }: { snapshot: TakenSnapshot; configChanged: boolean; tasksChanged: boolean },
-): void {
+): Pick<CoordinatedMutationResult, "commitOutcome"> {
   const { transactionId, transactionType = "project_lifecycle", reason, metadata, onPhase, rollbackOnError } = options;
-  runConfigTasksTransaction({
-    dataFolder,
-    transactionId,
-    type: transactionType,
-    previousConfigText: previous.configText.text,
-    nextConfigText: next.configText.text,
-    previousTasksText: previous.tasksText.text,
-    nextTasksText: next.tasksText.text,
-    writeTasks: changes.tasksChanged,
-    validatePair: validateConfigTasksPairTexts,
-    onPhase,
-    rollbackOnError,
-    metadata: {
-      expectedRevision: previous.state.revision,
-      nextRevision: next.state.revision,
-      expectedConfigChecksum: previous.configText.checksum,
-      expectedTasksChecksum: previous.tasksText.checksum,
-      nextConfigChecksum: next.configText.checksum,
-      nextTasksChecksum: next.tasksText.checksum,
-      ...changes,
-      snapshotId: snapshot.manifest.id,
-      reason,
-      ...metadata,
-    },
-  });
-  files.remember(next);
-  const stored = readProvedPair(files);
-  if (stored && (!stored.configText.equals(next.configText) || !stored.tasksText.equals(next.tasksText))) {
-    const message = "Coordinated commit checksum verification failed.";
-    throw new TaskStoreError("COORDINATED_COMMIT_VERIFICATION_FAILED", message, null, 503);
-  }
-}
-
-/** Null when the disk can't be read at this moment: both files have just been proved, so the change is made. */
-function readProvedPair(files: StoreParts["files"]): StoredPair | null {
   try {
-    return files.read();
+    const outcome = runConfigTasksTransaction({
+      dataFolder: parts.dataFolder,
+      transactionId,
+      type: transactionType,
+      previousConfigText: previous.configText.text,
+      nextConfigText: next.configText.text,
+      previousTasksText: previous.tasksText.text,
+      nextTasksText: next.tasksText.text,
+      writeTasks: changes.tasksChanged,
+      validatePair: validateConfigTasksPairTexts,
+      onPhase,
+      rollbackOnError,
+      metadata: {
+        expectedRevision: previous.state.revision,
+        nextRevision: next.state.revision,
+        expectedConfigChecksum: previous.configText.checksum,
+        expectedTasksChecksum: previous.tasksText.checksum,
+        nextConfigChecksum: next.configText.checksum,
+        nextTasksChecksum: next.tasksText.checksum,
+        ...changes,
+        snapshotId: snapshot.manifest.id,
+        reason,
+        ...metadata,
+      },
+    });
+    parts.files.remember(next);
+    return outcome;
   } catch (error) {
-    if (error instanceof CodedError) throw error;
-    return null;
+    if (error instanceof Error && "rollbackError" in error) stopAllChanges(parts, error);
+    else judgeStoredPair(parts);
+    throw error;
   }
-}
-
-/**
- * A failure while the finished change was being closed must not be told as a failed change: the next save would undo it.
- * A caller that leaves failures to the next start gets every one.
- */
-function isMadeAfterAll(
-  error: unknown,
-  parts: StoreParts,
-  next: StoredPair,
-  { rollbackOnError }: CoordinatedMutationOptions,
-): boolean {
-  if (error instanceof Error && "rollbackError" in error) {
-    stopAllChanges(parts, error);
-    return false;
-  }
-  if (rollbackOnError !== false && isPairStored(parts, next)) return true;
-  judgeStoredPair(parts);
-  return false;
 }
 
 /**

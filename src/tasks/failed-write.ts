@@ -55,12 +55,6 @@ export function settleFailedWrite(
   throw new TaskStoreError("TASKS_ATOMIC_WRITE_FAILED", message, details);
 }
 
-/** Whether both files hold the pair after all. */
-export function isPairStored({ files }: StoreParts, { configText, tasksText }: StoredPair): boolean {
-  const holds = (file: string, text: StoredText) => text.equals(readIgnoringErrors(file));
-  return holds(files.configPath, configText) && holds(files.tasksPath, tasksText);
-}
-
 function readIgnoringErrors(file: string): StoredText | null {
   try {
     return readStoredText(file);

@@ -54,8 +54,8 @@ test("a configuration-only transaction keeps its journal until it is through", (
 
 test("a coordinated transaction replaces both files and leaves unchanged tasks alone", () => {
   const { inode } = disk.stat(tasksPath) ?? {};
-  const withoutTasks = changePair({ writeTasks: false, nextTasksText: '"old tasks"' });
-  assert.deepEqual([withoutTasks.config, withoutTasks.tasks], ["new config", "old tasks"]);
+  changePair({ writeTasks: false, nextTasksText: '"old tasks"' });
+  assert.deepEqual(readPair(), ['"new config"', '"old tasks"']);
   assert.equal(disk.stat(tasksPath)?.inode, inode);
 
   changePair({ previousConfigText: '"new config"' });
