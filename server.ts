@@ -65,10 +65,11 @@ function runStartup(startupRunner: () => StartupResult): StartupResult {
 
 function logStartup({ gate, migrationResult, storageStatus }: StartupResult): void {
   if (migrationResult) {
-    const { migrated, assignedCardIds, status, recoveryResults } = migrationResult;
-    console.log(`Stable card ID migration: ${migrated ? `назначено ${assignedCardIds} ID` : status}.`);
-    if (recoveryResults.length > 0) console.log(`Transaction recovery: обработано ${recoveryResults.length}.`);
+    const { status, assignedCardIds } = migrationResult;
+    console.log(`Stable card ID migration: ${status === "migrated" ? `назначено ${assignedCardIds} ID` : status}.`);
   }
+  const { recovered = 0 } = gate.authoritativeState.transactions ?? {};
+  if (recovered > 0) console.log(`Transaction recovery: обработано ${recovered}.`);
   if (storageStatus?.status === "ready") {
     const { created, revision } = storageStatus;
     console.log(`Task storage: ${created ? "created" : "validated"}, revision ${revision}.`);

@@ -10,7 +10,7 @@ import { DATA_FOLDER, LEGACY_CONFIG_PATH } from "../storage/paths.ts";
 import { rotateOperationalProtectedSnapshots } from "../storage/snapshot-pruning.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
 import { defaultTasksStore, type TasksStore } from "../tasks/store.ts";
-import { createAuthoritativeStateService, type RecoveredTransactions } from "./authoritative-state.ts";
+import { createAuthoritativeStateService } from "./authoritative-state.ts";
 import { rotateRecoveryDiagnosticBundles } from "./diagnostics.ts";
 import { classifyFailure } from "./failed-check.ts";
 import { inspectConfigHistoryEvidence, inspectTaskHistoryEvidence } from "./history-evidence.ts";
@@ -62,11 +62,15 @@ export function createStartupService(options: StartupOptions = {}) {
 
     try {
       // First of all: a journal may bring back the very file whose absence would mean a loss.
-      const recovery = storedData.recoverTransactions();
-      const { status, recovered, removedTempFiles } = recovery;
+      const { status, recovered, removedTempFiles } = storedData.recoverTransactions();
       areas.transactions = { status, recovered, removedTempFiles };
       const evidence = findConfigEvidence();
-      migrationResult = prepareConfig(recovery, evidence);
+      migrationResult = initializeStableCardIds({
+        dataFolder,
+        legacyConfigPath,
+        allowInitialConfig: evidence.length === 0,
+        allowReplaceEmptyConfig: false,
+      });
       if (migrationResult.status === "no_config") throw createConfigLostError(evidence);
     } catch (error) {
       const failure = classifyFailure(error, "config");
@@ -107,21 +111,6 @@ export function createStartupService(options: StartupOptions = {}) {
 
   function findConfigEvidence(): string[] {
     return exists("config.json") ? ["current_config"] : inspectConfigHistoryEvidence({ dataFolder, legacyConfigPath });
-  }
-
-  function prepareConfig(
-    { recoveryResults, removedTempFiles }: RecoveredTransactions,
-    evidence: string[],
-  ): CardIdMigrationResult {
-    return initializeStableCardIds({
-      dataFolder,
-      legacyConfigPath,
-      allowInitialConfig: evidence.length === 0,
-      allowReplaceEmptyConfig: false,
-      skipTransactionRecovery: true,
-      recoveryResults,
-      removedTempFiles,
-    });
   }
 
   /** The files are judged next, so a store that can't even start only leaves word of it. */

@@ -6,6 +6,7 @@ import { listLegacyConfigHistory } from "../../../src/dashboard/history.ts";
 import { executeSaveConfig } from "../../../src/dashboard/store.ts";
 import { readJsonFile, readTextIfExists, writeTextAtomic } from "../../../src/storage/atomic-json.ts";
 import { findProtectedMigrationSnapshot } from "../../../src/storage/snapshots.ts";
+import { recoverIncompleteTransactions } from "../../../src/storage/transaction-recovery.ts";
 import { checkPowerCuts } from "../storage/power-cut.ts";
 
 const dataFolder = "/data";
@@ -44,7 +45,10 @@ test("a cut power never leaves cards half identified, nor changes an identifier 
       initializeStableCardIds({ dataFolder, legacyConfigPath: "/old.json" });
       confirm(readTextIfExists(configPath) ?? "");
     },
-    start: () => void initializeStableCardIds({ dataFolder, legacyConfigPath: "/old.json" }),
+    start() {
+      recoverIncompleteTransactions({ dataFolder });
+      initializeStableCardIds({ dataFolder, legacyConfigPath: "/old.json" });
+    },
     check(confirmed) {
       const text = readTextIfExists(configPath) ?? "";
       assert.equal(text.match(/"id": "card_/g)?.length, 3);
