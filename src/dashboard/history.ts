@@ -3,7 +3,7 @@
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isJson, parseJsonText, readTextIfExists, writeTextAtomic } from "../storage/atomic-json.ts";
-import { createTimestamp, getSortingTime, isStubborn, removeCopies } from "../storage/copies.ts";
+import { createTimestamp, getSortingTime, isStubborn, readLimit, removeCopies } from "../storage/copies.ts";
 import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { removeFileWithRetries } from "../storage/retries.ts";
@@ -71,9 +71,7 @@ export function listLegacyConfigHistory({ dataFolder }: HistoryOptions = {}): Le
 
 /** Keeps the newest copy of each content, and of these the newest ones up to the limit. */
 export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: HistoryOptions = {}) {
-  const limit = Number.isInteger(maxHistoryFiles)
-    ? Math.max(1, maxHistoryFiles as number)
-    : DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT;
+  const limit = readLimit(maxHistoryFiles, DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT);
   const entries = listLegacyConfigHistory({ dataFolder });
   const candidates = entries.filter(({ valid, filePath }) => valid && !isStubborn(filePath));
   const newestOfEach = new Map<string | null, string>();

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { ensureFolder, readJsonFile, writeJsonAtomic, writeTextAtomic } from "../storage/atomic-json.ts";
-import { createTimestamp, removeCopies } from "../storage/copies.ts";
+import { createTimestamp, readLimit, removeCopies } from "../storage/copies.ts";
 import { disk } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { removeFolderWithRetries } from "../storage/retries.ts";
@@ -109,7 +109,7 @@ export function rotateRecoveryDiagnosticBundles({
   /** Always stays, even when the clock has been set back since the others. */
   newBundle?: string;
 }): string[] {
-  const limit = Number.isInteger(maxBundles) ? Math.max(1, maxBundles as number) : DEFAULT_DIAGNOSTIC_BUNDLE_LIMIT;
+  const limit = readLimit(maxBundles, DEFAULT_DIAGNOSTIC_BUNDLE_LIMIT);
   const valid = listRecoveryDiagnosticBundles({ dataFolder }).filter((bundle) => bundle.diagnostic);
   const surplus = Math.max(0, valid.length - limit);
   const folders = valid.map((bundle) => bundle.directoryPath).filter((folder) => folder !== newBundle);

@@ -21,6 +21,11 @@ export function getSortingTime(momentMs: number): number {
   return momentMs > Date.now() + TOLERANCE_MS ? 0 : momentMs;
 }
 
+/** How many copies are to stay. */
+export function readLimit(value: number | undefined, fallback: number): number {
+  return Number.isInteger(value) ? Math.max(1, value as number) : fallback;
+}
+
 export function isStubborn(copy: string): boolean {
   return stubborn.has(copy);
 }

@@ -51,24 +51,14 @@ export function createSafeErrorLog(scope: string, error: unknown): SafeErrorLog 
 }
 
 /** A bounded copy without paths and without members that tell what is stored; undefined for what can't be data. */
-export function sanitizePublicDetails(
-  value: unknown,
-  options: {
-    maxDepth?: number;
-    maxArrayItems?: number;
-    maxObjectKeys?: number;
-    blockedKeyPattern?: RegExp;
-  } = {},
-  depth = 0,
-  seen = new Set<object>(),
-): unknown {
-  const copy = (inner: unknown) => sanitizePublicDetails(inner, options, depth + 1, seen);
+export function sanitizePublicDetails(value: unknown, depth = 0, seen = new Set<object>()): unknown {
+  const copy = (inner: unknown) => sanitizePublicDetails(inner, depth + 1, seen);
   if (value === undefined || value === null) return null;
   if (typeof value === "string") return redactString(value);
   if (typeof value === "number" || typeof value === "boolean") return value;
   if (typeof value === "bigint") return String(value);
   if (typeof value !== "object") return undefined;
-  if (depth >= (options.maxDepth ?? MAX_DEPTH)) return "[truncated]";
+  if (depth >= MAX_DEPTH) return "[truncated]";
   if (value instanceof Error) {
     const { name, message, code, statusCode, details } = value as Error & Record<string, unknown>;
     return copy({ name, code, message, statusCode, details });
@@ -76,12 +66,12 @@ export function sanitizePublicDetails(
   if (seen.has(value)) return "[circular]";
   seen.add(value);
   if (Array.isArray(value)) {
-    const items = value.slice(0, options.maxArrayItems ?? MAX_ARRAY_ITEMS).map(copy);
+    const items = value.slice(0, MAX_ARRAY_ITEMS).map(copy);
     return items.filter((item) => item !== undefined);
   }
   const members = Object.entries(value)
-    .slice(0, options.maxObjectKeys ?? MAX_OBJECT_KEYS)
-    .filter(([key]) => !isBlockedKey(key, options.blockedKeyPattern))
+    .slice(0, MAX_OBJECT_KEYS)
+    .filter(([key]) => !isBlockedKey(key))
     .map(([key, member]) => [key, copy(member)]);
   return Object.fromEntries(members.filter(([, member]) => member !== undefined));
 }
@@ -94,9 +84,9 @@ export function redactString(value: unknown): string {
     .slice(0, MAX_STRING_LENGTH);
 }
 
-function isBlockedKey(key: string, pattern = BLOCKED_KEY_PATTERN): boolean {
+function isBlockedKey(key: string): boolean {
   const name = key.toLowerCase();
-  return pattern.test(name) || BLOCKED_KEY_ENDING.test(name) || BLOCKED_KEYS.has(name);
+  return BLOCKED_KEY_PATTERN.test(name) || BLOCKED_KEY_ENDING.test(name) || BLOCKED_KEYS.has(name);
 }
 
 function isWholeNumber(value: unknown): value is number {

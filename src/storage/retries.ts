@@ -4,7 +4,7 @@ import { disk } from "./disk.ts";
 
 /** What the system answers while another program (a virus scanner, a backup) holds a file for a moment. */
 const RETRYABLE_FILESYSTEM_CODES: ReadonlySet<string> = new Set(["EBUSY", "EPERM", "EACCES"]);
-export const DEFAULT_RETRY_ATTEMPTS = 6;
+const DEFAULT_RETRY_ATTEMPTS = 6;
 const DEFAULT_RETRY_DELAY_MS = 25;
 
 export interface RetryOptions {
@@ -36,17 +36,15 @@ export function removeFolderWithRetries(folder: string, retry?: RetryOptions): v
 
 /** Tries again while another program holds the file. The wait blocks the thread: the step stays uninterrupted. */
 export function runWithFilesystemRetries<Result>(
-  action: (attempt: number) => Result,
-  options: RetryOptions = {},
+  action: () => Result,
+  { attempts = DEFAULT_RETRY_ATTEMPTS, delayMs = DEFAULT_RETRY_DELAY_MS }: RetryOptions = {},
 ): Result {
-  const attempts = Number.isInteger(options.attempts) ? Math.max(1, options.attempts ?? 1) : DEFAULT_RETRY_ATTEMPTS;
-  const delayMs = Number.isFinite(options.delayMs) ? Math.max(0, options.delayMs ?? 0) : DEFAULT_RETRY_DELAY_MS;
-  for (let attempt = 0; ; attempt += 1) {
+  for (let attempt = 1; ; attempt += 1) {
     try {
-      return action(attempt);
+      return action();
     } catch (error) {
-      if (!isRetryableFilesystemError(error) || attempt >= attempts - 1) throw error;
-      sleepSync(delayMs * (attempt + 1));
+      if (!isRetryableFilesystemError(error) || attempt >= attempts) throw error;
+      sleepSync(delayMs * attempt);
     }
   }
 }

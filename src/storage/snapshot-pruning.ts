@@ -1,4 +1,4 @@
-import { isStubborn, removeCopies } from "./copies.ts";
+import { isStubborn, readLimit, removeCopies } from "./copies.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { type RetryOptions, removeFolderWithRetries } from "./retries.ts";
 import {
@@ -86,10 +86,6 @@ function findSurplus(kind: PrunedKind, limits: PruningLimits, dataFolder?: strin
 function kindOf({ protected: isProtected, reason }: SnapshotManifest): PrunedKind | null {
   if (isProtected !== true) return "automatic";
   return ROTATABLE_PROTECTED_REASONS.includes(reason) ? "operational" : null;
-}
-
-function readLimit(value: number | undefined, fallback: number): number {
-  return Number.isInteger(value) ? Math.max(1, value as number) : fallback;
 }
 
 function removeFolders(folders: SnapshotFolder[], removed?: string[]): string[] {

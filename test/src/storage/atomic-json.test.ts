@@ -115,11 +115,13 @@ test("a folder may be made by another program at the same moment", () => {
 
 test("the waits between attempts grow", () => {
   const startedAt = performance.now();
-  const attempts = runWithFilesystemRetries((attempt) => {
-    if (attempt < 3) throw Object.assign(new Error("held"), { code: "EBUSY" });
-    return attempt;
+  let failures = 0;
+  runWithFilesystemRetries(() => {
+    if (failures === 3) return;
+    failures += 1;
+    throw Object.assign(new Error("held"), { code: "EBUSY" });
   });
-  assert.equal(attempts, 3);
+  assert.equal(failures, 3);
   assert.ok(performance.now() - startedAt >= 25 + 50 + 75 - 5);
 });
 
