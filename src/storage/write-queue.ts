@@ -29,7 +29,7 @@ export interface DataWriteQueueStatus {
 
 export interface DataWriteQueue {
   /** Runs the executor after everything admitted before it; a refused admission is raised inside the call. */
-  enqueue<Result>(executor: DataWriteExecutor<Result>, options?: Partial<DataWriteOperation>): Promise<Result>;
+  enqueue<Result>(executor: DataWriteExecutor<Result>, options?: { type?: string }): Promise<Result>;
   /** As `enqueue`, and from this call until the operation has ended nothing else is admitted. */
   enqueueExclusive<Result>(
     executor: DataWriteExecutor<Result>,
@@ -71,7 +71,7 @@ export function createDataWriteQueue({ queueName = "default" }: { queueName?: st
 
   async function run<Result>(executor: DataWriteExecutor<Result>, operation: DataWriteOperation): Promise<Result> {
     const startedAt = new Date().toISOString();
-    const reserved = operation.exclusive && reservation?.id === operation.id ? reservation : null;
+    const reserved = operation.exclusive ? reservation : null;
     pendingCount -= 1;
     active = { ...operation, startedAt };
     if (reserved) Object.assign(reserved, { state: "active", startedAt });
@@ -84,11 +84,10 @@ export function createDataWriteQueue({ queueName = "default" }: { queueName?: st
   }
 
   return {
-    enqueue(executor, { id, type = "data_write", exclusive } = {}) {
+    enqueue(executor, { type = "data_write" } = {}) {
       assertExecutor(executor);
-      if (exclusive !== true && reservation) throw reservedError(reservation);
-      const prefix = exclusive === true ? "exclusive_write" : "data_write";
-      return admit(executor, { id: id || createOperationId(prefix), type, exclusive: exclusive === true });
+      if (reservation) throw reservedError(reservation);
+      return admit(executor, { id: createOperationId("data_write"), type, exclusive: false });
     },
     enqueueExclusive(executor, { id, type = "exclusive_data_write" } = {}) {
       if (reservation) throw conflictError(reservation);
