@@ -16,6 +16,7 @@ import { normalizeConfig } from "../../model/normalize-config.ts";
 import { createWorkspaceId } from "../../model/workspace-ids.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { checksumText } from "../storage/checksum.ts";
+import { StoredText } from "../storage/stored-text.ts";
 import { type CardReference, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 
@@ -79,8 +80,7 @@ export interface LegacyMigrationReport {
 
 export interface LegacyMigrationResult {
   config: DashboardConfig;
-  configText: string;
-  configChecksum: string;
+  configText: StoredText;
   report: LegacyMigrationReport;
 }
 
@@ -120,8 +120,7 @@ export function migrateLegacyConfig(
   validateWorkspaceIds(normalized);
   giveCardIds(normalized, options.currentConfig ?? null, sourceChecksum, report);
   const config = normalizeAndValidateCompleteConfig(normalized);
-  const configText = serializeJson(config);
-  return { config, configText, configChecksum: checksumText(configText), report };
+  return { config, configText: new StoredText(serializeJson(config)), report };
 }
 
 export function detectSchemaProfile(rawConfig: unknown): SchemaProfile {

@@ -2,20 +2,16 @@
 
 import { errorCode } from "../../model/coded-error.ts";
 import type { AuthoritativeState, BlockingIssue, TaskStorageStatus, WriteQueueFacts } from "../../model/health.ts";
+import { validateTasksState } from "../../model/tasks/validate.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createBaseAuthoritativeState } from "../gate/gate-states.ts";
 import { DATA_FOLDER } from "../storage/paths.ts";
 import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts";
 import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
-import {
-  type AuthoritativePair,
-  joinPair,
-  readStructurallyValidatedTasks,
-  readValidatedConfig,
-  verifyFilesystemAccess,
-} from "./stored-data.ts";
+import { readStructurallyValidatedTasks, readValidatedConfig, verifyFilesystemAccess } from "./stored-data.ts";
 
 export interface AuthoritativeStateServiceOptions {
   dataFolder?: string;
@@ -64,7 +60,7 @@ interface Verdict {
 export interface ValidationSuccess extends Verdict {
   ok: true;
   primaryState: "healthy";
-  pair: AuthoritativePair;
+  pair: StoredPair;
   taskStorage: TaskStorageStatus;
 }
 
@@ -72,7 +68,7 @@ export interface ValidationFailure extends Verdict {
   ok: false;
   primaryState: string;
   /** Unless the files themselves were at fault. */
-  pair?: AuthoritativePair;
+  pair?: StoredPair;
 }
 
 export type AuthoritativeValidationResult = ValidationSuccess | ValidationFailure;
@@ -122,7 +118,7 @@ export function createAuthoritativeStateService({
   function validate(options: ValidationOptions = {}): AuthoritativeValidationResult {
     const areas = createBaseAuthoritativeState(options.authoritativeState);
     let stage: CheckStage = "authoritative";
-    let pair: AuthoritativePair | undefined;
+    let pair: StoredPair | undefined;
 
     function check<Result>(area: keyof Areas, run: () => Result): Result {
       try {
@@ -140,18 +136,18 @@ export function createAuthoritativeStateService({
       if (options.verifyFilesystem !== false) areas.filesystem = check("filesystem", verifyFilesystem);
       if (options.recoverTransactions) areas.transactions = check("transactions", recoverTransactions);
 
-      const config = check("config", () => readValidatedConfig(dataFolder));
+      const { config, configText } = check("config", () => readValidatedConfig(dataFolder));
       const configCreated = options.configBootstrapCreated === true;
-      areas.config = { status: "ready", checksum: config.checksum, bootstrapCreated: configCreated };
+      areas.config = { status: "ready", checksum: configText.checksum, bootstrapCreated: configCreated };
 
-      const tasks = check("tasks", () => readStructurallyValidatedTasks(dataFolder));
-      const { checksum, state } = tasks;
+      const { state, tasksText } = check("tasks", () => readStructurallyValidatedTasks(dataFolder));
       const { revision, nextTaskNumber } = state;
-      const tasksCreated = options.tasksBootstrapCreated === true;
-      areas.tasks = { status: "ready", checksum, revision, nextTaskNumber, bootstrapCreated: tasksCreated };
+      const tasksFacts = { revision, nextTaskNumber, bootstrapCreated: options.tasksBootstrapCreated === true };
+      areas.tasks = { status: "ready", checksum: tasksText.checksum, ...tasksFacts };
 
-      pair = check("semanticPair", () => joinPair(config, tasks));
+      check("semanticPair", () => validateTasksState(state, { config }));
       areas.semanticPair = { status: "ready" };
+      pair = { config, configText, state, tasksText };
       assertExpected(pair, options);
 
       const taskStorage = check("taskStore", () => {
@@ -188,20 +184,20 @@ function assertTaskStoreReady(taskStorage: TaskStorageStatus, expectedRevision: 
 }
 
 /** After a restore the disk must hold just what was written. */
-function assertExpected(pair: AuthoritativePair, options: ValidationOptions): void {
+function assertExpected(pair: StoredPair, options: ValidationOptions): void {
   const { expectedConfigChecksum, expectedTasksChecksum, expectedRevision } = options;
-  if (expectedConfigChecksum && expectedConfigChecksum !== pair.configChecksum) {
+  if (expectedConfigChecksum && expectedConfigChecksum !== pair.configText.checksum) {
     throw new AuthoritativeStateError(
       "AUTHORITATIVE_CONFIG_CHECKSUM_MISMATCH",
       "Authoritative Config checksum не совпадает с ожидаемым target.",
-      { expectedChecksum: expectedConfigChecksum, actualChecksum: pair.configChecksum },
+      { expectedChecksum: expectedConfigChecksum, actualChecksum: pair.configText.checksum },
     );
   }
-  if (expectedTasksChecksum && expectedTasksChecksum !== pair.tasksChecksum) {
+  if (expectedTasksChecksum && expectedTasksChecksum !== pair.tasksText.checksum) {
     throw new AuthoritativeStateError(
       "AUTHORITATIVE_TASKS_CHECKSUM_MISMATCH",
       "Authoritative Tasks checksum не совпадает с ожидаемым target.",
-      { expectedChecksum: expectedTasksChecksum, actualChecksum: pair.tasksChecksum },
+      { expectedChecksum: expectedTasksChecksum, actualChecksum: pair.tasksText.checksum },
     );
   }
   if (expectedRevision !== undefined && expectedRevision !== pair.state.revision) {

@@ -2,6 +2,7 @@ import type { DashboardConfig } from "../../model/dashboard.ts";
 import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryPreview, RecoveryWarning, RestoreBlockedReason } from "../../model/recovery.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import { openRecoverySource } from "./catalog.ts";
 import { type CurrentState, inspectCurrentState } from "./current-state.ts";
 import type { CopiedDocuments, EarlierCopy } from "./earlier-copy.ts";
@@ -11,7 +12,6 @@ import {
   createLegacyMigrationPreview,
   createRebasedTargetPair,
   type LegacyMigrationPreview,
-  type RecoveryTargetPair,
 } from "./restore-target.ts";
 import type { RecoveryParts } from "./service.ts";
 import { summarizeConfig, summarizeTasks } from "./summaries.ts";
@@ -20,7 +20,7 @@ import { summarizeConfig, summarizeTasks } from "./summaries.ts";
 interface RestorePlan extends Pick<RecoveryPreview, "mode" | "legacy" | "warnings"> {
   config: DashboardConfig;
   /** Null while the restore can't be applied. */
-  targetPair: RecoveryTargetPair | null;
+  targetPair: StoredPair | null;
   blockedReason: RestoreBlockedReason | null;
 }
 
@@ -59,8 +59,8 @@ export async function previewRestore(
       currentConfigChecksum: current.report.config.checksum,
       currentTasksChecksum: current.report.tasks.checksum,
       currentTaskRevision: current.counters.revision,
-      targetConfigChecksum: targetPair.configChecksum,
-      targetTasksChecksum: targetPair.tasksChecksum,
+      targetConfigChecksum: targetPair.configText.checksum,
+      targetTasksChecksum: targetPair.tasksText.checksum,
       legacyMigrationTimestamp: previewTime,
       legacyProjectResolutions: legacy?.resolutions ?? {},
     });

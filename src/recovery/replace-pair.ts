@@ -13,17 +13,17 @@ import { createSafeErrorLog } from "../storage/public-error.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
 import { createTransactionId } from "../storage/transaction-journal.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import type { CurrentState } from "./current-state.ts";
 import { createRecoveryDiagnosticBundle } from "./diagnostics.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
-import type { RecoveryTargetPair } from "./restore-target.ts";
 
 export interface Replacement {
   dataFolder: string;
   source: RecoverySourceDescriptor;
   current: CurrentState;
-  target: RecoveryTargetPair;
+  target: StoredPair;
   preview: RecoveryPreviewTokenPayload;
 }
 
@@ -41,10 +41,10 @@ export function replaceCurrentPair(
       transactionId,
       type: "unified_restore",
       // A damaged pair never enters a journal: to undo the change then means to complete it.
-      previousConfigText: previous?.configText.text ?? target.configText,
-      previousTasksText: previous?.tasksText.text ?? target.tasksText,
-      nextConfigText: target.configText,
-      nextTasksText: target.tasksText,
+      previousConfigText: previous?.configText.text ?? target.configText.text,
+      previousTasksText: previous?.tasksText.text ?? target.tasksText.text,
+      nextConfigText: target.configText.text,
+      nextTasksText: target.tasksText.text,
       metadata: describeRestore(replacement, protection),
       validatePair: validateConfigTasksPairTexts,
     });

@@ -3,11 +3,11 @@
 import type { RecoveryGateSnapshot } from "../../model/health.ts";
 import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryApplyRequest, RecoverySourceDescriptor } from "../../model/recovery.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import type { CurrentState } from "./current-state.ts";
 import { findUnresolvedTransactions, nameTransaction } from "./leftover-journals.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { createStalePreviewError, RecoveryError } from "./recovery-error.ts";
-import type { RecoveryTargetPair } from "./restore-target.ts";
 
 const TOKEN_PATTERN = /^[0-9a-f]{64}$/i;
 
@@ -61,7 +61,7 @@ export function assertAsPreviewed(
   preview: RecoveryPreviewTokenPayload,
   source: RecoverySourceDescriptor,
   { report, counters }: CurrentState,
-  target: RecoveryTargetPair,
+  target: StoredPair,
 ): void {
   const facts: [reason: string, previewed: unknown, present: unknown][] = [
     ["source_type_changed", preview.sourceType, source.sourceType],
@@ -70,8 +70,8 @@ export function assertAsPreviewed(
     ["config_changed", preview.currentConfigChecksum, report.config.checksum],
     ["tasks_changed", preview.currentTasksChecksum, report.tasks.checksum],
     ["revision_changed", preview.currentTaskRevision, counters.revision],
-    ["target_config_changed", preview.targetConfigChecksum, target.configChecksum],
-    ["target_tasks_changed", preview.targetTasksChecksum, target.tasksChecksum],
+    ["target_config_changed", preview.targetConfigChecksum, target.configText.checksum],
+    ["target_tasks_changed", preview.targetTasksChecksum, target.tasksText.checksum],
   ];
   const reasons = facts.filter(([, previewed, present]) => previewed !== present).map(([reason]) => reason);
   if (reasons.length > 0) throw createStalePreviewError(reasons, { sourceId: source.id });

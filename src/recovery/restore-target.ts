@@ -10,13 +10,11 @@ import type { ProjectResolutions } from "../../model/tasks/api.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { type LegacyMigrationResult, migrateLegacyConfig } from "../dashboard/legacy-config.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
-import { checksumText } from "../storage/checksum.ts";
+import { StoredText } from "../storage/stored-text.ts";
 import { buildReconciliationPlan, reconcileLegacyTasks } from "../tasks/legacy-reconciliation.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import type { CurrentState } from "./current-state.ts";
 import type { CopiedDocuments } from "./earlier-copy.ts";
-import type { AuthoritativePair } from "./stored-data.ts";
-
-export type RecoveryTargetPair = AuthoritativePair;
 
 /** What a copy of the dashboard alone comes to. */
 export interface LegacyMigrationPreview {
@@ -25,7 +23,7 @@ export interface LegacyMigrationPreview {
   reconciliationPlan: ReconciliationOutlook | null;
   /** What was decided about missing projects. */
   resolutions: ProjectResolutions;
-  targetPair: RecoveryTargetPair | null;
+  targetPair: StoredPair | null;
   blockedReason: RestoreBlockedReason | null;
 }
 
@@ -36,13 +34,12 @@ export interface LegacyMigrationPreview {
 export function createRebasedTargetPair(
   { config, state: copiedState }: { config: DashboardConfig; state: TaskState },
   { counters }: CurrentState,
-): RecoveryTargetPair {
+): StoredPair {
   const revision = Math.max(counters.revision ?? 0, copiedState.revision) + 1;
   const nextTaskNumber = Math.max(counters.nextTaskNumber, copiedState.nextTaskNumber);
   const state = { ...copiedState, revision, nextTaskNumber };
-  const [configText, tasksText] = [serializeJson(config), serializeJson(state)];
-  const [configChecksum, tasksChecksum] = [checksumText(configText), checksumText(tasksText)];
-  return { config, configText, configChecksum, state, tasksText, tasksChecksum };
+  const toStored = (document: DashboardConfig | TaskState) => new StoredText(serializeJson(document));
+  return { config, configText: toStored(config), state, tasksText: toStored(state) };
 }
 
 /** A copy of the dashboard alone is brought into the present form, and the current tasks are fitted to it. */
@@ -52,7 +49,7 @@ export function createLegacyMigrationPreview(
   { projectResolutions, timestamp }: { projectResolutions: unknown; timestamp: string },
 ): LegacyMigrationPreview {
   const migration = migrateLegacyConfig(rawConfig, { sourceChecksum: checksums.config, currentConfig });
-  const { config, configText, configChecksum } = migration;
+  const { config, configText } = migration;
   const block = (blockedReason: RestoreBlockedReason, reconciliationPlan: ReconciliationOutlook | null) => {
     return { migration, reconciliationPlan, resolutions: {}, targetPair: null, blockedReason };
   };
@@ -61,7 +58,7 @@ export function createLegacyMigrationPreview(
     const plan = buildReconciliationPlan(currentConfig, currentState, config);
     if (plan.requiresResolution) return block("RECOVERY_LEGACY_RESOLUTION_REQUIRED", plan);
   }
-  const { state, tasksText, tasksChecksum, plan } = reconcileLegacyTasks({
+  const { state, tasksText, plan } = reconcileLegacyTasks({
     currentConfig,
     currentState,
     targetConfig: config,
@@ -70,6 +67,6 @@ export function createLegacyMigrationPreview(
     runtimeRevision: counters.revision,
     runtimeNextTaskNumber: counters.nextTaskNumber,
   });
-  const targetPair = { config, configText, configChecksum, state, tasksText, tasksChecksum };
+  const targetPair = { config, configText, state, tasksText };
   return { migration, reconciliationPlan: plan, resolutions: plan.resolutions, targetPair, blockedReason: null };
 }

@@ -6,6 +6,7 @@ import type { PublicAuthoritativeResult, RecoveryApplyRequest, RecoveryApplyResu
 import type { RecoveryGate } from "../gate/gate.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { DataWriteQueueError, getDataWriteQueue } from "../storage/write-queue.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import {
   type AuthoritativeStateService,
   type AuthoritativeValidationResult,
@@ -21,7 +22,7 @@ import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
 import { createStalePreviewError, RecoveryError, UnsettledRestoreError } from "./recovery-error.ts";
 import { replaceCurrentPair } from "./replace-pair.ts";
 import { assertAsPreviewed, assertNothingUnresolved, assertSameGate, readApplyRequest } from "./restore-checks.ts";
-import { createLegacyMigrationPreview, createRebasedTargetPair, type RecoveryTargetPair } from "./restore-target.ts";
+import { createLegacyMigrationPreview, createRebasedTargetPair } from "./restore-target.ts";
 import type { RecoveryParts } from "./service.ts";
 
 const OPERATION_TYPE = "unified_restore";
@@ -61,15 +62,15 @@ export async function applyRestore(parts: RecoveryParts, request: unknown): Prom
     );
     const verdict = confirmIdleQueue(storedData, written.verdict, transactionId, now);
     const gateState = gate.completeRecoveryOperation(operationId, { authoritativeResult: verdict });
-    const { config, configChecksum, state, tasksChecksum } = verdict.pair;
+    const { config, configText, state, tasksText } = verdict.pair;
     return {
       operationId,
       appliedAt,
       source,
       config,
-      configChecksum,
+      configChecksum: configText.checksum,
       tasks: state,
-      tasksChecksum,
+      tasksChecksum: tasksText.checksum,
       revision: state.revision,
       nextTaskNumber: state.nextTaskNumber,
       taskStorage: verdict.taskStorage,
@@ -111,8 +112,8 @@ async function writeRestore(
     recoverTransactions: true,
     queueProfile: "exclusive",
     operationId,
-    expectedConfigChecksum: target.configChecksum,
-    expectedTasksChecksum: target.tasksChecksum,
+    expectedConfigChecksum: target.configText.checksum,
+    expectedTasksChecksum: target.tasksText.checksum,
     expectedRevision: target.state.revision,
   });
   if (!verdict.ok) {
@@ -126,7 +127,7 @@ function rebuildTarget(
   documents: CopiedDocuments,
   current: CurrentState,
   { sourceId, legacyProjectResolutions, legacyMigrationTimestamp }: RecoveryPreviewTokenPayload,
-): RecoveryTargetPair {
+): StoredPair {
   const { state } = documents;
   if (state) return createRebasedTargetPair({ ...documents, state }, current);
   const { targetPair } = createLegacyMigrationPreview(documents, current, {
@@ -185,8 +186,8 @@ function createPublicAuthoritativeResult(
     primaryState: gate?.primaryState ?? primaryState,
     gateVersion: gate?.gateVersion ?? null,
     checkedAt: checkedAt.toISOString(),
-    configChecksum: pair?.configChecksum ?? config?.checksum ?? null,
-    tasksChecksum: pair?.tasksChecksum ?? tasks?.checksum ?? null,
+    configChecksum: pair?.configText.checksum ?? config?.checksum ?? null,
+    tasksChecksum: pair?.tasksText.checksum ?? tasks?.checksum ?? null,
     tasksRevision: pair?.state.revision ?? tasks?.revision ?? null,
     nextTaskNumber: pair?.state.nextTaskNumber ?? tasks?.nextTaskNumber ?? null,
     blockingIssues: gate?.blockingIssues ?? blockingIssues,

@@ -2,38 +2,15 @@
 
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import type { DashboardConfig } from "../../model/dashboard.ts";
-import type { TaskState } from "../../model/tasks/state.ts";
-import { normalizeAndValidateTasksState, validateTasksState } from "../../model/tasks/validate.ts";
+import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { ensureFolder, parseJsonText } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
 import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { removeFileWithRetries } from "../storage/retries.ts";
 import { readStoredText } from "../storage/stored-text.ts";
+import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError } from "./failed-check.ts";
-
-export interface CheckedConfig {
-  config: DashboardConfig;
-  text: string;
-  checksum: string;
-}
-
-export interface CheckedTasks {
-  state: TaskState;
-  text: string;
-  checksum: string;
-}
-
-/** Both documents as they belong together, with the exact texts of their files. */
-export interface AuthoritativePair {
-  config: DashboardConfig;
-  configText: string;
-  configChecksum: string;
-  state: TaskState;
-  tasksText: string;
-  tasksChecksum: string;
-}
 
 const PROBE_PREFIX = ".authoritative-probe-";
 
@@ -58,33 +35,20 @@ export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "rea
   return { status: "ready" };
 }
 
-export function readValidatedConfig(dataFolder = DATA_FOLDER): CheckedConfig {
-  const stored = readStoredText(getPaths(dataFolder).configPath);
-  if (!stored) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
-  const { text, checksum } = stored;
+export function readValidatedConfig(dataFolder = DATA_FOLDER): Pick<StoredPair, "config" | "configText"> {
+  const configText = readStoredText(getPaths(dataFolder).configPath);
+  if (!configText) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
+  const { text } = configText;
   if (text.trim() === "") {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw new AuthoritativeStateError("CONFIG_EMPTY", message, null, "config");
   }
-  return { config: normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json")), text, checksum };
+  return { config: normalizeAndValidateCompleteConfig(parseJsonText(text, "config.json")), configText };
 }
 
 /** By its own rules alone, not yet against the configuration. */
-export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): CheckedTasks {
-  const stored = readStoredText(getPaths(dataFolder).tasksPath);
-  if (!stored) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
-  const { text, checksum } = stored;
-  return { state: normalizeAndValidateTasksState(parseJsonText(text, "tasks.json")), text, checksum };
-}
-
-/** Raises the first reason why the two don't belong together. */
-export function joinPair(config: CheckedConfig, tasks: CheckedTasks): AuthoritativePair {
-  return {
-    config: config.config,
-    configText: config.text,
-    configChecksum: config.checksum,
-    state: validateTasksState(tasks.state, { config: config.config }),
-    tasksText: tasks.text,
-    tasksChecksum: tasks.checksum,
-  };
+export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): Pick<StoredPair, "state" | "tasksText"> {
+  const tasksText = readStoredText(getPaths(dataFolder).tasksPath);
+  if (!tasksText) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
+  return { state: normalizeAndValidateTasksState(parseJsonText(tasksText.text, "tasks.json")), tasksText };
 }

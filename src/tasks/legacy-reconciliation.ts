@@ -17,7 +17,7 @@ import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/
 import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
-import { checksumText } from "../storage/checksum.ts";
+import { StoredText } from "../storage/stored-text.ts";
 import { getProjectColor, rememberProject, syncProjectAppearance } from "./project-links.ts";
 import { collectAffectedTasks, resolveTaskProjects } from "./project-resolutions.ts";
 
@@ -44,8 +44,7 @@ export interface LegacyReconciliationOptions {
 
 export interface LegacyReconciliationResult {
   state: TaskState;
-  tasksText: string;
-  tasksChecksum: string;
+  tasksText: StoredText;
   plan: ReconciliationPlan;
 }
 
@@ -80,11 +79,9 @@ export function reconcileLegacyTasks(options: LegacyReconciliationOptions): Lega
   state.nextTaskNumber = Math.max(state.nextTaskNumber, runtimeNextTaskNumber ?? 1);
 
   const reconciled = normalizeAndValidateTasksState(state, { config: targetConfig });
-  const tasksText = serializeJson(reconciled);
   return {
     state: reconciled,
-    tasksText,
-    tasksChecksum: checksumText(tasksText),
+    tasksText: new StoredText(serializeJson(reconciled)),
     plan: { version: LEGACY_RECONCILIATION_VERSION, ...outlook, resolutions, updatedTaskIds },
   };
 }

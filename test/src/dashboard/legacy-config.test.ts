@@ -14,8 +14,8 @@ test("a configuration from before workspaces becomes a complete one, always the 
   };
   const before = JSON.stringify(source);
   const { config, configText, report } = migrateLegacyConfig(source, { sourceChecksum: "s" });
-  assert.equal(migrateLegacyConfig(source, { sourceChecksum: "s" }).configText, configText);
-  assert.notEqual(migrateLegacyConfig(source, { sourceChecksum: "t" }).configText, configText);
+  assert.equal(migrateLegacyConfig(source, { sourceChecksum: "s" }).configText.text, configText.text);
+  assert.notEqual(migrateLegacyConfig(source, { sourceChecksum: "t" }).configText.text, configText.text);
   assert.equal(JSON.stringify(source), before);
 
   assert.equal(new Set(cardIds(config)).size, 3);

@@ -112,7 +112,10 @@ test("the tasks follow the decisions and rise above every number in use", () => 
   ]);
   assert.deepEqual([state.revision, state.nextTaskNumber], [10, 15]);
   assert.deepEqual(plan.updatedTaskIds, [state.tasks[0]?.id]);
-  assert.equal(reconcile(resolutions, { runtimeRevision: 9, runtimeNextTaskNumber: 15 }).tasksText, tasksText);
+  assert.equal(
+    reconcile(resolutions, { runtimeRevision: 9, runtimeNextTaskNumber: 15 }).tasksText.text,
+    tasksText.text,
+  );
 });
 
 test("a missing or impossible decision is refused", () => {
