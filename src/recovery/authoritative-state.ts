@@ -5,49 +5,31 @@ import type { AuthoritativeState, BlockingIssue, TaskStorageStatus, WriteQueueFa
 import { validateTasksState } from "../../model/tasks/validate.ts";
 import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createBaseAuthoritativeState } from "../gate/gate-states.ts";
-import { DATA_FOLDER } from "../storage/paths.ts";
 import { cleanupStaleTransactionTempFiles } from "../storage/temporary-files.ts";
-import { recoverIncompleteTransactions, type TransactionRecoveryResult } from "../storage/transaction-recovery.ts";
+import { recoverIncompleteTransactions } from "../storage/transaction-recovery.ts";
 import type { DataWriteQueue } from "../storage/write-queue.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
 import { AuthoritativeStateError, type CheckStage, classifyFailure, stageOf } from "./failed-check.ts";
 import { readStructurallyValidatedTasks, readValidatedConfig, verifyFilesystemAccess } from "./stored-data.ts";
 
 export interface AuthoritativeStateServiceOptions {
-  dataFolder?: string;
-  dataWriteQueue?: Pick<DataWriteQueue, "getStatus">;
+  dataFolder: string;
+  dataWriteQueue: Pick<DataWriteQueue, "getStatus">;
   reloadTaskStorage?: () => TaskStorageStatus;
 }
 
-export interface RecoveredTransactions {
-  status: "clear";
-  recovered: number;
-  removedTempFiles: number;
-  recoveryResults: TransactionRecoveryResult[];
-}
-
 export interface ValidationOptions {
-  /** The verdicts that the caller has already. */
+  /** The verdicts that the caller has already. Of the disk and the transactions they stand. */
   authoritativeState?: AuthoritativeState;
-  /** False when the caller has just done it. */
-  verifyFilesystem?: boolean;
-  recoverTransactions?: boolean;
   /** Whether this start has made the file. */
   configBootstrapCreated?: boolean;
-  tasksBootstrapCreated?: boolean;
   expectedConfigChecksum?: string;
   expectedTasksChecksum?: string;
   expectedRevision?: number;
   /** Without it the task store reads its files anew. */
   taskStorage?: TaskStorageStatus;
-  queueProfile?: QueueExpectation["profile"];
+  /** The exclusive operation that asks, if one does: it alone may be at work. */
   operationId?: string;
-}
-
-interface QueueExpectation {
-  /** "idle": nothing runs or waits. "exclusive": nothing but the given exclusive operation. */
-  profile?: WriteQueueFacts["profile"];
-  operationId?: string | null;
 }
 
 type QueueVerdict = { status: "ready" } & WriteQueueFacts;
@@ -89,23 +71,18 @@ const FAILED_CHECKS: {
 };
 
 export function createAuthoritativeStateService({
-  dataFolder = DATA_FOLDER,
+  dataFolder,
   dataWriteQueue,
   reloadTaskStorage,
-}: AuthoritativeStateServiceOptions = {}) {
+}: AuthoritativeStateServiceOptions) {
   const verifyFilesystem = () => verifyFilesystemAccess(dataFolder);
+  const verifyQueue = (operationId?: string) => verifyQueueStatus(dataWriteQueue, operationId);
 
   /** Finishes or undoes what a stopped program left half done, and clears its temporary files away. */
-  function recoverTransactions(): RecoveredTransactions {
+  function recoverTransactions() {
     const recoveryResults = recoverIncompleteTransactions({ dataFolder, validatePair: validateConfigTasksPairTexts });
     const removedTempFiles = cleanupStaleTransactionTempFiles({ dataFolder });
-    return { status: "clear", recovered: recoveryResults.length, removedTempFiles, recoveryResults };
-  }
-
-  function verifyQueue(expectation?: QueueExpectation): QueueVerdict {
-    if (dataWriteQueue) return verifyQueueStatus(dataWriteQueue, expectation);
-    const message = "Shared data-write queue provider недоступен.";
-    throw new AuthoritativeStateError("WRITE_QUEUE_UNAVAILABLE", message, null, "queue");
+    return { status: "clear" as const, recovered: recoveryResults.length, removedTempFiles, recoveryResults };
   }
 
   function reloadTasks(): TaskStorageStatus {
@@ -133,8 +110,8 @@ export function createAuthoritativeStateService({
     }
 
     try {
-      if (options.verifyFilesystem !== false) areas.filesystem = check("filesystem", verifyFilesystem);
-      if (options.recoverTransactions) areas.transactions = check("transactions", recoverTransactions);
+      if (areas.filesystem.status === "unchecked") areas.filesystem = check("filesystem", verifyFilesystem);
+      if (areas.transactions.status === "unchecked") areas.transactions = check("transactions", recoverTransactions);
 
       const { config, configText } = check("config", () => readValidatedConfig(dataFolder));
       const configCreated = options.configBootstrapCreated === true;
@@ -142,7 +119,7 @@ export function createAuthoritativeStateService({
 
       const { state, tasksText } = check("tasks", () => readStructurallyValidatedTasks(dataFolder));
       const { revision, nextTaskNumber } = state;
-      const tasksFacts = { revision, nextTaskNumber, bootstrapCreated: options.tasksBootstrapCreated === true };
+      const tasksFacts = { revision, nextTaskNumber, bootstrapCreated: options.taskStorage?.created === true };
       areas.tasks = { status: "ready", checksum: tasksText.checksum, ...tasksFacts };
 
       check("semanticPair", () => validateTasksState(state, { config }));
@@ -157,8 +134,7 @@ export function createAuthoritativeStateService({
       });
       areas.taskStore = { status: "ready", revision };
 
-      const { queueProfile: profile, operationId } = options;
-      areas.dataWriteQueue = check("dataWriteQueue", () => verifyQueue({ profile, operationId }));
+      areas.dataWriteQueue = check("dataWriteQueue", () => verifyQueue(options.operationId));
       return { ok: true, primaryState: "healthy", blockingIssues: [], authoritativeState: areas, pair, taskStorage };
     } catch (error) {
       return { ok: false, ...classifyFailure(error, stage), authoritativeState: areas, pair };
@@ -209,30 +185,20 @@ function assertExpected(pair: StoredPair, options: ValidationOptions): void {
   }
 }
 
-/** Raises unless the queue is in the expected state. */
-function verifyQueueStatus(
-  queue: Pick<DataWriteQueue, "getStatus">,
-  { profile = "idle", operationId = null }: QueueExpectation = {},
-): QueueVerdict {
+/** Raises unless nothing runs or waits, or nothing but the given exclusive operation. */
+function verifyQueueStatus(queue: Pick<DataWriteQueue, "getStatus">, operationId: string | null = null): QueueVerdict {
   const { pendingCount, activeOperation: active, exclusiveOperation: exclusive } = queue.getStatus();
   const facts: WriteQueueFacts = {
-    profile,
+    profile: operationId === null ? "idle" : "exclusive",
     pendingCount,
     activeOperation: active && { id: active.id, type: active.type, exclusive: active.exclusive },
     exclusiveOperation: exclusive && { id: exclusive.id, type: exclusive.type, state: exclusive.state },
   };
-  const isExpected =
-    profile === "idle"
-      ? !active && !exclusive
-      : operationId !== null &&
-        active?.id === operationId &&
-        active.exclusive &&
-        exclusive?.id === operationId &&
-        exclusive.state === "active";
+  const isExpected = (active?.id ?? null) === operationId && (exclusive?.id ?? null) === operationId;
   if (isExpected && pendingCount === 0) return { status: "ready", ...facts };
 
   const message =
-    profile === "idle"
+    operationId === null
       ? "Shared data-write queue не находится в idle state."
       : "Shared data-write queue не подтверждает текущую exclusive operation.";
   throw new AuthoritativeStateError("WRITE_QUEUE_STATE_INVALID", message, { ...facts, operationId }, "queue");

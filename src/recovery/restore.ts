@@ -109,8 +109,6 @@ async function writeRestore(
   const { protection, transactionId } = replaceCurrentPair({ dataFolder, source, current, target, preview });
   tokens.consume(previewToken);
   const verdict = storedData.validate({
-    recoverTransactions: true,
-    queueProfile: "exclusive",
     operationId,
     expectedConfigChecksum: target.configText.checksum,
     expectedTasksChecksum: target.tasksText.checksum,

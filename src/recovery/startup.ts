@@ -90,10 +90,8 @@ export function createStartupService(options: StartupOptions = {}) {
 
     const verdict = storedData.validate({
       authoritativeState: areas,
-      verifyFilesystem: false,
       taskStorage: storageStatus,
       configBootstrapCreated: migrationResult.status === "initialized",
-      tasksBootstrapCreated: storageStatus.created,
     });
     if (!verdict.ok) return stayClosed(verdict);
     const backupRetention = runBackupRetentionMaintenance({ dataFolder });

@@ -6,7 +6,7 @@ import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { ensureFolder, parseJsonText } from "../storage/atomic-json.ts";
 import { disk } from "../storage/disk.ts";
-import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
+import { getPaths } from "../storage/paths.ts";
 import { removeFileWithRetries } from "../storage/retries.ts";
 import { readStoredText } from "../storage/stored-text.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
@@ -15,7 +15,7 @@ import { AuthoritativeStateError } from "./failed-check.ts";
 const PROBE_PREFIX = ".authoritative-probe-";
 
 /** Proves that the folder can be listed and written; creates it when it is missing. */
-export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "ready" } {
+export function verifyFilesystemAccess(dataFolder: string): { status: "ready" } {
   const stat = disk.stat(dataFolder);
   if (stat && !stat.isFolder) {
     const message = "Data path не является директорией.";
@@ -35,7 +35,7 @@ export function verifyFilesystemAccess(dataFolder = DATA_FOLDER): { status: "rea
   return { status: "ready" };
 }
 
-export function readValidatedConfig(dataFolder = DATA_FOLDER): Pick<StoredPair, "config" | "configText"> {
+export function readValidatedConfig(dataFolder: string): Pick<StoredPair, "config" | "configText"> {
   const configText = readStoredText(getPaths(dataFolder).configPath);
   if (!configText) throw new AuthoritativeStateError("CONFIG_MISSING", "config.json отсутствует.", null, "config");
   const { text } = configText;
@@ -47,7 +47,7 @@ export function readValidatedConfig(dataFolder = DATA_FOLDER): Pick<StoredPair, 
 }
 
 /** By its own rules alone, not yet against the configuration. */
-export function readStructurallyValidatedTasks(dataFolder = DATA_FOLDER): Pick<StoredPair, "state" | "tasksText"> {
+export function readStructurallyValidatedTasks(dataFolder: string): Pick<StoredPair, "state" | "tasksText"> {
   const tasksText = readStoredText(getPaths(dataFolder).tasksPath);
   if (!tasksText) throw new AuthoritativeStateError("TASKS_FILE_MISSING", "tasks.json отсутствует.", null, "tasks");
   return { state: normalizeAndValidateTasksState(parseJsonText(tasksText.text, "tasks.json")), tasksText };

@@ -64,7 +64,7 @@ test("a restore is confirmed only when the disk, the task store and the write qu
     const reloadTaskStorage = () => ({ ...tasksStore.reloadTasksStorage(), ...reloaded });
     const service = createAuthoritativeStateService({ dataFolder, dataWriteQueue, reloadTaskStorage });
     const verdict = await dataWriteQueue.enqueueExclusive(({ id: operationId }) =>
-      service.validate({ recoverTransactions: true, queueProfile: "exclusive", operationId, ...question }),
+      service.validate({ operationId, ...question }),
     );
     assert.deepEqual([verdict.primaryState, verdict.blockingIssues[0]?.sourceCode], [primaryState, sourceCode], what);
     assert.equal(verdict.ok, primaryState === "healthy", what);
