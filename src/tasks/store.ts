@@ -26,9 +26,6 @@ import { copyState, createStoredPairReader, type StoredPair } from "./stored-pai
 import { changeTasks, type StoreMutationOptions, type StoreMutationResult } from "./task-change.ts";
 import { serializeTasksState } from "./tasks-text.ts";
 
-const DEFAULT_DATA_FOLDER = DATA_FOLDER;
-const TASKS_FILE_NAME = "tasks.json";
-
 export interface TasksStoreOptions {
   dataFolder?: string;
   /** The process's own gate for its own data folder, none for another one. */
@@ -47,22 +44,19 @@ export interface TasksContext {
 export type TasksStore = ReturnType<typeof createTasksStore>;
 
 export function createTasksStore(options: TasksStoreOptions = {}) {
-  const { dataFolder = DEFAULT_DATA_FOLDER } = options;
-  const isDefaultFolder = path.resolve(dataFolder) === path.resolve(DEFAULT_DATA_FOLDER);
+  const { dataFolder = DATA_FOLDER } = options;
+  const isDefaultFolder = path.resolve(dataFolder) === path.resolve(DATA_FOLDER);
   const { recoveryGate: gate = isDefaultFolder ? processGate : null } = options;
   const { dataWriteQueue = getDataWriteQueue(dataFolder) } = options;
   const files = createStoredPairReader(dataFolder);
   const status = createStorageStatus(files.tasksPath);
   const parts: StoreParts = { dataFolder, gate, files, status };
 
-  /** What an interrupted write of "tasks.json" has left behind. */
-  const cleanupStaleTaskTempFiles = () => cleanupStaleFileTempFiles(dataFolder, TASKS_FILE_NAME);
-
   /** The step of the program's start. Bad files block the store and are told in its status, not raised. */
   function initializeTasksStorage({ allowCreateMissingTasks = !isDefaultFolder } = {}): TaskStorageStatus {
     assertStarting(gate);
     ensureFolder(dataFolder);
-    const removedTempFiles = cleanupStaleTaskTempFiles();
+    const removedTempFiles = cleanupStaleFileTempFiles(dataFolder, "tasks.json");
     let created = false;
     try {
       const { config } = files.readConfig();
@@ -115,7 +109,6 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
   }
 
   return {
-    cleanupStaleTaskTempFiles,
     findTaskToChange,
     getTasksStorageStatus: status.get,
     initializeTasksStorage,
@@ -128,16 +121,8 @@ export function createTasksStore(options: TasksStoreOptions = {}) {
 }
 
 export const defaultTasksStore = createTasksStore();
-export const {
-  findTaskToChange,
-  getTasksStorageStatus,
-  initializeTasksStorage,
-  mutateConfigAndTasks,
-  mutateTasksState,
-  reloadTasksStorage,
-  readTasksContext,
-  readTasksState,
-} = defaultTasksStore;
+export const { findTaskToChange, getTasksStorageStatus, mutateConfigAndTasks, mutateTasksState, readTasksContext } =
+  defaultTasksStore;
 
 function assertStarting(gate: StoreGate | null): void {
   const snapshot = gate?.getSnapshot();
