@@ -3,11 +3,11 @@
  * never change, vanish by accident or be made up by the page. Nothing is repaired here: the first fault is raised.
  */
 
-import { randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
 import { isValidCardId } from "../../model/dashboard.ts";
 import { isPlainObject, type JsonObject, toText } from "../../model/json.ts";
 import { CARDS_PER_WORKSPACE } from "../../model/normalize-config.ts";
+import { createIdentifier } from "../storage/identifiers.ts";
 
 class CardIdError extends CodedError {
   static override readonly statusCode = 409;
@@ -38,9 +38,7 @@ export interface CardIdDiagnostics {
   totalCards: number;
 }
 
-function createCardId(): string {
-  return `card_${randomUUID().replaceAll("-", "")}`;
-}
+const createCardId = () => createIdentifier("card");
 
 export function inspectCardIds(config: unknown, options: { allowMissing?: boolean } = {}): CardIdDiagnostics {
   const cards = readWorkspaces(config).flatMap(readCards);

@@ -4,7 +4,7 @@ import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isJson, parseJsonText, readTextIfExists, writeTextAtomic } from "../storage/atomic-json.ts";
 import { createTimestamp, getSortingTime, isStubborn, readLimit, removeCopies } from "../storage/copies.ts";
-import { type DiskStat, disk, stampOf } from "../storage/disk.ts";
+import { type DiskStat, disk, listFolder, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { removeFileWithRetries } from "../storage/retries.ts";
 import { StoredText } from "../storage/stored-text.ts";
@@ -53,9 +53,7 @@ export function addHistoryCopy(stored: StoredText, { dataFolder }: HistoryOption
 /** The history copies, oldest first. */
 export function listLegacyConfigHistory({ dataFolder }: HistoryOptions = {}): LegacyConfigHistoryEntry[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
-  if (!disk.stat(backupHistoryFolder)) return [];
-  return disk
-    .list(backupHistoryFolder)
+  return listFolder(backupHistoryFolder)
     .filter((entry) => entry.isFile && HISTORY_COPY_NAME.test(entry.name))
     .flatMap(({ name: fileName }) => {
       const filePath = path.join(backupHistoryFolder, fileName);

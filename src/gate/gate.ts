@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
 import {
   type AuthoritativeState,
@@ -9,6 +8,7 @@ import {
   type RecoveryGateSnapshot,
 } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
+import { createIdentifier } from "../storage/identifiers.ts";
 import {
   type GateStateContent,
   type GateTransition,
@@ -126,7 +126,7 @@ export function createRecoveryGate({ now = () => new Date() }: { now?: () => Dat
   function beginRecoveryOperation({ id, type }: { id?: string; type?: string } = {}) {
     const previousState = assertRecoveryApplyAllowed();
     const operation: RecoveryOperation = {
-      id: id ?? `recovery_${randomUUID().replaceAll("-", "")}`,
+      id: id ?? createIdentifier("recovery"),
       type: type ?? "recovery_operation",
       startedAt: now().toISOString(),
     };

@@ -4,7 +4,7 @@ import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { RecoverySourceCounts, RecoverySourceDescriptor, RecoverySourceType } from "../../model/recovery.ts";
 import { HISTORY_COPY_NAME } from "../dashboard/history.ts";
-import { disk, stampOf } from "../storage/disk.ts";
+import { disk, listFolder, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readFolderStamp } from "../storage/snapshot-folders.ts";
 import { type EarlierCopy, inspectDashboardFile, inspectSnapshotFolder } from "./earlier-copy.ts";
@@ -68,8 +68,7 @@ async function listCopies(dataFolder: string): Promise<ListedCopy[]> {
 
 function findCopies(dataFolder: string): string[] {
   const { backupPath, backupHistoryFolder } = getPaths(dataFolder);
-  const entries = disk.stat(backupHistoryFolder) ? disk.list(backupHistoryFolder) : [];
-  const copies = entries
+  const copies = listFolder(backupHistoryFolder)
     .filter(({ name, isFile, isFolder }) => isFolder || (isFile && HISTORY_COPY_NAME.test(name)))
     .map(({ name }) => path.join(backupHistoryFolder, name));
   return disk.stat(backupPath) ? [...copies, backupPath] : copies;

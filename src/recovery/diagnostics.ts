@@ -1,13 +1,13 @@
 /** Copies of damaged files from just before a restore replaces them, in folders under "recovery-diagnostics". */
 
-import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { ensureFolder, readJsonFile, writeJsonAtomic, writeTextAtomic } from "../storage/atomic-json.ts";
 import { createTimestamp, readLimit, removeCopies } from "../storage/copies.ts";
-import { disk } from "../storage/disk.ts";
+import { listFolder } from "../storage/disk.ts";
+import { createIdentifier } from "../storage/identifiers.ts";
 import { getPaths } from "../storage/paths.ts";
-import { removeFolderWithRetries } from "../storage/retries.ts";
+import { removeFolderIgnoringErrors, removeFolderWithRetries } from "../storage/retries.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 
 const DIAGNOSTICS_FOLDER_NAME = "recovery-diagnostics";
@@ -56,7 +56,7 @@ export interface CreateDiagnosticBundleOptions {
 export function createRecoveryDiagnosticBundle(options: CreateDiagnosticBundleOptions) {
   const { dataFolder, now = () => new Date(), maxBundles } = options;
   const createdAt = now();
-  const id = `recovery_${randomUUID().replaceAll("-", "")}`;
+  const id = createIdentifier("recovery");
   const directoryPath = path.join(dataFolder, DIAGNOSTICS_FOLDER_NAME, `${createTimestamp(createdAt)}_${id}`);
   const { configPath, tasksPath } = getPaths(dataFolder);
   const config = readStoredText(configPath);
@@ -82,7 +82,7 @@ export function createRecoveryDiagnosticBundle(options: CreateDiagnosticBundleOp
     writeJsonAtomic(manifestPath, diagnostic, { transactionId: id });
     readJsonFile(manifestPath);
   } catch (error) {
-    removeIgnoringErrors(directoryPath);
+    removeFolderIgnoringErrors(directoryPath);
     throw error;
   }
   return { id, directoryPath, diagnostic, removedBundles: makeRoom(dataFolder, directoryPath, maxBundles) };
@@ -91,9 +91,8 @@ export function createRecoveryDiagnosticBundle(options: CreateDiagnosticBundleOp
 /** Every bundle, oldest first. */
 export function listRecoveryDiagnosticBundles({ dataFolder }: { dataFolder: string }): DiagnosticBundleEntry[] {
   const parent = path.join(dataFolder, DIAGNOSTICS_FOLDER_NAME);
-  if (!disk.stat(parent)) return [];
-  const folders = disk.list(parent).filter((entry) => entry.isFolder);
-  return folders
+  return listFolder(parent)
+    .filter((entry) => entry.isFolder)
     .map(({ name }) => readBundle(path.join(parent, name)))
     .sort((a, b) => a.createdAtMs - b.createdAtMs || (a.directoryPath < b.directoryPath ? -1 : 1));
 }
@@ -144,13 +143,5 @@ function makeRoom(dataFolder: string, newBundle: string, maxBundles: number | un
     return rotateRecoveryDiagnosticBundles({ dataFolder, maxBundles, newBundle });
   } catch {
     return [];
-  }
-}
-
-function removeIgnoringErrors(directoryPath: string): void {
-  try {
-    removeFolderWithRetries(directoryPath);
-  } catch {
-    // The first error counts. A folder without a manifest is no bundle.
   }
 }

@@ -2,7 +2,7 @@
 
 import path from "node:path";
 import { readJsonFile } from "../storage/atomic-json.ts";
-import { type DiskEntry, disk } from "../storage/disk.ts";
+import { disk, listFolder } from "../storage/disk.ts";
 
 interface EvidenceOptions {
   dataFolder: string;
@@ -74,9 +74,4 @@ function manifestIncludesTasks(snapshotFolder: string): boolean | null {
 
 function holds(folder: string, name: string): boolean {
   return disk.stat(path.join(folder, name)) !== null;
-}
-
-/** Empty when there is no such folder. */
-function listFolder(folder: string): DiskEntry[] {
-  return disk.stat(folder) ? disk.list(folder) : [];
 }

@@ -5,7 +5,7 @@ import { isPlainObject } from "../../model/json.ts";
 import type { RecoveryTransactionSummary } from "../../model/recovery.ts";
 import { checksumText } from "../storage/checksum.ts";
 import { disk } from "../storage/disk.ts";
-import { isUnprepared, JOURNAL_FILE_NAME, listTransactionFolders } from "../storage/transaction-journal.ts";
+import { isOver, isUnprepared, JOURNAL_FILE_NAME, listTransactionFolders } from "../storage/transaction-journal.ts";
 import { describeFailure, RecoveryError } from "./recovery-error.ts";
 import { readStoredJson } from "./stored-json.ts";
 
@@ -22,7 +22,7 @@ export function findUnresolvedTransactions(dataFolder: string): RecoveryTransact
   return listTransactionFolders(dataFolder)
     .filter((folder) => !isUnprepared(disk.list(folder)))
     .map(inspectTransaction)
-    .filter(({ status, phase }) => status !== "completed" && phase !== "rolled_back");
+    .filter((transaction) => !isOver(transaction));
 }
 
 /** What a refusal tells of a journal. */

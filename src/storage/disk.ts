@@ -113,6 +113,11 @@ const realDisk: Disk = {
 /** The disk that every store uses. Read it at each call (`disk.read(…)`), never keep its members. */
 export let disk: Disk = realDisk;
 
+/** Empty when there is no such folder. */
+export function listFolder(folder: string): DiskEntry[] {
+  return disk.stat(folder) ? disk.list(folder) : [];
+}
+
 /** Puts another disk in place, for a test that cuts the power; returns what puts the old one back. */
 export function replaceDisk(next: Disk | ((real: Disk) => Disk)): () => void {
   const previous = disk;

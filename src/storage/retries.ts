@@ -34,6 +34,13 @@ export function removeFolderWithRetries(folder: string, retry?: RetryOptions): v
   removeFileWithRetries(folder, retry);
 }
 
+/** For a copy that could not be finished: the first error counts, and without its manifest the folder is no copy. */
+export function removeFolderIgnoringErrors(folder: string): void {
+  try {
+    removeFolderWithRetries(folder);
+  } catch {}
+}
+
 /** Tries again while another program holds the file. The wait blocks the thread: the step stays uninterrupted. */
 export function runWithFilesystemRetries<Result>(
   action: () => Result,

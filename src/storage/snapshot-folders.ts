@@ -4,7 +4,7 @@ import { isUtf8 } from "node:buffer";
 import path from "node:path";
 import { isPlainObject, ownMember, toText } from "../../model/json.ts";
 import { getSortingTime } from "./copies.ts";
-import { disk, stampOf } from "./disk.ts";
+import { disk, listFolder, stampOf } from "./disk.ts";
 import { getPaths } from "./paths.ts";
 import { StoredText } from "./stored-text.ts";
 
@@ -41,9 +41,7 @@ const remembered = new Map<string, SnapshotFolder>();
 /** Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. */
 export function readSnapshotFolders(dataFolder?: string): SnapshotFolder[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
-  if (!disk.stat(backupHistoryFolder)) return [];
-  return disk
-    .list(backupHistoryFolder)
+  return listFolder(backupHistoryFolder)
     .filter((entry) => entry.isFolder)
     .flatMap((entry) => readSnapshotFolder(path.join(backupHistoryFolder, entry.name)) ?? [])
     .sort((a, b) => getSortingTime(a.createdAtMs) - getSortingTime(b.createdAtMs) || compareFolders(a, b));

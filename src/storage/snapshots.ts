@@ -1,6 +1,5 @@
 /** Copies of "config.json" and "tasks.json" from before each change, in folders of their own under "backups". */
 
-import { randomUUID } from "node:crypto";
 import path from "node:path";
 import {
   ensureFolder,
@@ -13,8 +12,9 @@ import {
 } from "./atomic-json.ts";
 import { createTimestamp } from "./copies.ts";
 import { disk } from "./disk.ts";
+import { createIdentifier } from "./identifiers.ts";
 import { getPaths } from "./paths.ts";
-import { removeFolderWithRetries, runWithFilesystemRetries } from "./retries.ts";
+import { removeFolderIgnoringErrors, removeFolderWithRetries, runWithFilesystemRetries } from "./retries.ts";
 import {
   compareFolders,
   isCopyIntact,
@@ -80,7 +80,7 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
     verifyJsonFile(path.join(directoryPath, MANIFEST_FILE_NAME), serializeJson(manifest));
     rememberSnapshotFolder(directoryPath, manifest);
   } catch (error) {
-    removeIgnoringErrors(directoryPath);
+    removeFolderIgnoringErrors(directoryPath);
     throw error;
   }
   return { directoryPath, manifest, ...pruneAfterSnapshot(manifest, options, dataFolder) };
@@ -135,7 +135,7 @@ export function createProtectedMigrationSnapshot(configText: string, { dataFolde
 }
 
 function nameSnapshot(backupHistoryFolder: string): { id: string; directoryPath: string } {
-  const id = `backup_${randomUUID().replaceAll("-", "")}`;
+  const id = createIdentifier("backup");
   return { id, directoryPath: path.join(backupHistoryFolder, `${createTimestamp()}_${id}`) };
 }
 
@@ -174,12 +174,4 @@ function describeSnapshot({ directoryPath, manifest }: SnapshotFolder): UnifiedS
   const configPath = path.join(directoryPath, "config.json");
   const tasksPath = path.join(directoryPath, "tasks.json");
   return { directoryPath, manifest, configPath, tasksPath };
-}
-
-function removeIgnoringErrors(directoryPath: string): void {
-  try {
-    removeFolderWithRetries(directoryPath);
-  } catch {
-    // The first error counts. A folder without a valid manifest is no snapshot.
-  }
 }

@@ -2,7 +2,7 @@
 
 import path from "node:path";
 import { removeCopies } from "./copies.ts";
-import { disk } from "./disk.ts";
+import { listFolder } from "./disk.ts";
 import { DATA_FOLDER, getPaths } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { removeFileWithRetries } from "./retries.ts";
@@ -25,8 +25,7 @@ export function cleanupStaleFileTempFiles(dataFolder: string, fileName: string):
 function removeLeftovers(folder: string, names: Pick<RegExp, "test">): number {
   const removed: string[] = [];
   try {
-    const entries = disk.stat(folder) ? disk.list(folder) : [];
-    const leftovers = entries.filter(({ name, isFile }) => isFile && names.test(name));
+    const leftovers = listFolder(folder).filter(({ name, isFile }) => isFile && names.test(name));
     const files = leftovers.map(({ name }) => path.join(folder, name));
     removeCopies(files, removeFileWithRetries, removed);
   } catch (error) {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
@@ -11,7 +10,8 @@ import {
   writeTextAtomic,
 } from "./atomic-json.ts";
 import { checksumText } from "./checksum.ts";
-import { type DiskEntry, disk } from "./disk.ts";
+import { type DiskEntry, disk, listFolder } from "./disk.ts";
+import { createIdentifier } from "./identifiers.ts";
 import { getTransactionsFolder } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { removeFileWithRetries, removeFolderWithRetries } from "./retries.ts";
@@ -134,7 +134,7 @@ export function prepareTransaction<Journal extends TransactionJournal>(
 }
 
 export function createTransactionId(): string {
-  return `txn_${randomUUID().replaceAll("-", "")}`;
+  return createIdentifier("txn");
 }
 
 /**
@@ -177,8 +177,9 @@ export function removeTransactionFolder(transactionFolder: string): void {
 /** Every folder in "transactions"; none where that doesn't exist. */
 export function listTransactionFolders(dataFolder: string): string[] {
   const parent = getTransactionsFolder(dataFolder);
-  const entries = disk.stat(parent) ? disk.list(parent) : [];
-  return entries.filter(({ isFolder }) => isFolder).map(({ name }) => path.join(parent, name));
+  return listFolder(parent)
+    .filter(({ isFolder }) => isFolder)
+    .map(({ name }) => path.join(parent, name));
 }
 
 /** Whether a transaction folder is only what an unfinished preparation or removal has left: there is nothing to settle. */
@@ -193,7 +194,7 @@ export function readTransactionJournal(transactionFolder: string): TransactionJo
 }
 
 /** Whether nothing is left to do but to remove the journal. */
-export function isOver({ phase }: TransactionJournal): boolean {
+export function isOver({ phase }: { phase: unknown }): boolean {
   return phase === "completed" || phase === "rolled_back";
 }
 

@@ -1,6 +1,6 @@
-import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { CodedError } from "../../model/coded-error.ts";
+import { createIdentifier } from "./identifiers.ts";
 
 /** What an executor learns about itself. */
 export interface DataWriteOperation {
@@ -87,12 +87,12 @@ export function createDataWriteQueue({ queueName = "default" }: { queueName?: st
     enqueue(executor, { type = "data_write" } = {}) {
       assertExecutor(executor);
       if (reservation) throw reservedError(reservation);
-      return admit(executor, { id: createOperationId("data_write"), type, exclusive: false });
+      return admit(executor, { id: createIdentifier("data_write"), type, exclusive: false });
     },
     enqueueExclusive(executor, { id, type = "exclusive_data_write" } = {}) {
       if (reservation) throw conflictError(reservation);
       assertExecutor(executor);
-      const operation = { id: id || createOperationId("exclusive_write"), type, exclusive: true };
+      const operation = { id: id || createIdentifier("exclusive_write"), type, exclusive: true };
       const reservedAt = new Date().toISOString();
       reservation = { id: operation.id, type, state: "reserved", reservedAt, startedAt: null };
       return admit(executor, operation);
@@ -104,10 +104,6 @@ export function createDataWriteQueue({ queueName = "default" }: { queueName?: st
       exclusiveOperation: reservation && { ...reservation },
     }),
   };
-}
-
-function createOperationId(prefix: string): string {
-  return `${prefix}_${randomUUID().replaceAll("-", "")}`;
 }
 
 function assertExecutor(executor: unknown): void {

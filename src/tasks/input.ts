@@ -1,6 +1,5 @@
 /** The rules for what a request brings: each answers the value to store or refuses. */
 
-import { randomUUID } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { findDatesOutOfOrder } from "../../model/tasks/dates.ts";
@@ -18,6 +17,7 @@ import {
   type TaskRecord,
   type TaskState,
 } from "../../model/tasks/state.ts";
+import { createIdentifier } from "../storage/identifiers.ts";
 
 /** Answers the current time, or anything that a date can be made of. */
 export type Clock = () => Date | string | number;
@@ -30,9 +30,9 @@ export function serviceError(message: string, code: string, details?: unknown, s
   throw new TaskServiceError(code, message, details, statusCode);
 }
 
-export const createTaskId = () => createUuidId("task");
-export const createAttachmentId = () => createUuidId("attachment");
-export const createStatusId = () => createUuidId("status");
+export const createTaskId = () => createIdentifier("task");
+export const createAttachmentId = () => createIdentifier("attachment");
+export const createStatusId = () => createIdentifier("status");
 
 export function nowIso(now: Clock): string {
   const moment = new Date(now());
@@ -173,8 +173,4 @@ function refusePlacement(
     case "no_room":
       return serviceError("Не удалось вычислить rank для task move.", "TASK_RANK_EXHAUSTED", { targetStatusId }, 500);
   }
-}
-
-function createUuidId(prefix: string): string {
-  return `${prefix}_${randomUUID().replaceAll("-", "")}`;
 }
