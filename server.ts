@@ -1,5 +1,5 @@
 import fs from "node:fs";
-import { createServer, type RequestListener, type Server } from "node:http";
+import { createServer, type Server } from "node:http";
 import { fileURLToPath } from "node:url";
 import { errorCode } from "./model/coded-error.ts";
 import { createApp } from "./src/app.ts";
@@ -16,32 +16,29 @@ const PORT = 3030;
 
 export interface ServerOptions {
   startupRunner?: () => StartupResult;
-  app?: RequestListener;
   /** 0 lets the system choose. */
   port?: number;
-  host?: string;
 }
 
 /**
  * Checks the stored data, then listens, whatever the checks found: in recovery mode the page needs the server most.
  * Returns before the server listens.
  */
-export function startServer({ startupRunner = runApplicationStartup, app, port = PORT, host }: ServerOptions = {}): {
+export function startServer({ startupRunner = runApplicationStartup, port = PORT }: ServerOptions = {}): {
   server: Server;
   startupResult: StartupResult;
 } {
-  const listeningHost = host || HOST;
   const startupResult = runStartup(startupRunner);
   // Cookies of other local programs come along with every request; more than Node's 16 KiB would lock the page out.
-  const server = createServer({ maxHeaderSize: 1024 * 1024 }, app ?? createApp());
+  const server = createServer({ maxHeaderSize: 1024 * 1024 }, createApp());
   logStartup(startupResult);
   server.once("listening", () => {
     const address = server.address();
     const boundPort = typeof address === "object" && address ? address.port : port;
     console.log(`Server build: ${SERVER_BUILD}`);
-    console.log(`Tamsel Quillet запущен: http://${listeningHost}:${boundPort}`);
+    console.log(`Tamsel Quillet запущен: http://${HOST}:${boundPort}`);
   });
-  server.listen(port, listeningHost);
+  server.listen(port, HOST);
   return { server, startupResult };
 }
 

@@ -16,7 +16,7 @@ const AUTO_START_ARGUMENT = "--autostart";
 export interface ShellOptions {
   runtime: DesktopRuntime;
   /** Loads the server's code, which fixes its paths at that moment: never before the data folder is set. */
-  loadServer: () => Promise<{ HOST: string; startServer(options: { host: string; port: number }): { server: Server } }>;
+  loadServer: () => Promise<{ HOST: string; startServer(options: { port: number }): { server: Server } }>;
   buildSettings: { appId: string; licenceUrl: string; privacyUrl: string; updateFeedUrl: string };
   environment?: NodeJS.ProcessEnv;
 }
@@ -106,7 +106,7 @@ export async function startShell({
     const { HOST, startServer } = await loadServer();
     // The server keeps its folder. Programs opened from links would inherit the variable, another copy of this one too.
     if (given === undefined) delete environment[DATA_FOLDER_ENV];
-    server = startServer({ host: HOST, port: 0 }).server;
+    server = startServer({ port: 0 }).server;
     if (!server.listening) await once(server, "listening");
     const address = server.address();
     if (!address || typeof address !== "object") throw new Error("Локальный сервер не сообщил адрес запуска.");

@@ -41,7 +41,7 @@ async function start(context: TestContext, options: RecordingOptions & { stored?
     async loadServer() {
       if (options.failure) throw options.failure;
       recorded.log.push(`load server for ${path.relative(recorded.folder, environment.TAMSEL_QUILLET_DATA_DIR ?? "")}`);
-      return { HOST: "127.0.0.1", startServer: ({ host, port }) => ({ server: server.listen(port, host) }) };
+      return { HOST: "127.0.0.1", startServer: ({ port }) => ({ server: server.listen(port, "127.0.0.1") }) };
     },
   });
   const readSettings = () => JSON.parse(fs.readFileSync(settingsFile, "utf8"));
