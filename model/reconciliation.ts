@@ -1,11 +1,6 @@
 /** What a restore of a dashboard without tasks means for the tasks that stay. */
 
-import type {
-  AffectedTaskEntry,
-  ProjectCatalogEntry,
-  ProjectResolutions,
-  ReplacementProjectEntry,
-} from "./tasks/api.ts";
+import type { AffectedTaskEntry, ProjectCatalogEntry, ReplacementProjectEntry } from "./tasks/api.ts";
 
 /** A project that tasks name and the restored dashboard lacks. */
 export interface MissingProjectEntry {
@@ -40,11 +35,4 @@ export interface ReconciliationOutlook {
   affectedTasks: AffectedTaskEntry[];
   replacementProjects: ReplacementProjectEntry[];
   requiresResolution: boolean;
-}
-
-export interface ReconciliationPlan extends ReconciliationOutlook {
-  version: number;
-  resolutions: ProjectResolutions;
-  /** Tasks whose list of projects changes. */
-  updatedTaskIds: string[];
 }

@@ -20,9 +20,6 @@ import { StoredText } from "../storage/stored-text.ts";
 import { type CardReference, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 
-/** A preview names it, so that another version's apply refuses what this one promised. */
-const LEGACY_MIGRATION_VERSION = 1;
-
 export interface SchemaProfile {
   layout: "workspaces" | "legacy_blocks";
   hasArchivedWorkspaces: boolean;
@@ -65,7 +62,7 @@ export type LegacyMigrationStep =
     };
 
 export interface LegacyMigrationReport {
-  version: number;
+  version: 1;
   schemaProfile: SchemaProfile;
   preservedWorkspaceIds: number;
   generatedWorkspaceIds: number;
@@ -101,7 +98,7 @@ export function migrateLegacyConfig(
   const sourceChecksum = options.sourceChecksum ?? checksumText(serializeJson(rawConfig));
   const source = cloneJson(rawConfig);
   const report: LegacyMigrationReport = {
-    version: LEGACY_MIGRATION_VERSION,
+    version: 1,
     schemaProfile: detectSchemaProfile(rawConfig),
     preservedWorkspaceIds: 0,
     generatedWorkspaceIds: 0,

@@ -6,22 +6,15 @@
 import { CodedError } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson, isPlainObject, ownMember } from "../../model/json.ts";
-import type {
-  MissingProjectEntry,
-  PreservedProjectEntry,
-  ReconciliationOutlook,
-  ReconciliationPlan,
-} from "../../model/reconciliation.ts";
+import type { MissingProjectEntry, PreservedProjectEntry, ReconciliationOutlook } from "../../model/reconciliation.ts";
 import type { ProjectCatalogEntry, ProjectResolution, ProjectResolutions } from "../../model/tasks/api.ts";
 import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { StoredText } from "../storage/stored-text.ts";
-import { getProjectColor, rememberProject, syncProjectAppearance } from "./project-links.ts";
-import { collectAffectedTasks, resolveTaskProjects } from "./project-resolutions.ts";
-
-const LEGACY_RECONCILIATION_VERSION = 1;
+import { getProjectColor, syncProjectAppearance } from "./project-links.ts";
+import { collectAffectedTasks, resolveProjects } from "./project-resolutions.ts";
 
 type Catalog = Map<string, ProjectCatalogEntry>;
 
@@ -45,7 +38,11 @@ export interface LegacyReconciliationOptions {
 export interface LegacyReconciliationResult {
   state: TaskState;
   tasksText: StoredText;
-  plan: ReconciliationPlan;
+  plan: ReconciliationOutlook & {
+    resolutions: ProjectResolutions;
+    /** Tasks whose list of projects changes. */
+    updatedTaskIds: string[];
+  };
 }
 
 class LegacyTaskReconciliationError extends CodedError {
@@ -61,12 +58,9 @@ export function reconcileLegacyTasks(options: LegacyReconciliationOptions): Lega
   const state = cloneJson(currentState);
   const { currentCatalog, targetCatalog, ...outlook } = buildReconciliationPlan(currentConfig, state, targetConfig);
   const resolutions = normalizeResolutions(options.projectResolutions, { ...outlook, targetCatalog });
-  const updatedTaskIds = resolveTaskProjects(state, resolutions, readTimestamp(options.timestamp));
+  const timestamp = readTimestamp(options.timestamp);
+  const updatedTaskIds = resolveProjects(state, outlook.disappearing, resolutions, timestamp);
 
-  for (const project of outlook.disappearing) {
-    if (resolutions[project.id]?.action === "keep") rememberProject(state, project);
-    else delete state.projectAppearance[project.id];
-  }
   const referencedIds = collectReferencedProjectIds(state);
   for (const [projectId, record] of Object.entries(state.projectAppearance)) {
     if (targetCatalog.has(projectId)) record.detached = false;
@@ -82,7 +76,7 @@ export function reconcileLegacyTasks(options: LegacyReconciliationOptions): Lega
   return {
     state: reconciled,
     tasksText: new StoredText(serializeJson(reconciled)),
-    plan: { version: LEGACY_RECONCILIATION_VERSION, ...outlook, resolutions, updatedTaskIds },
+    plan: { ...outlook, resolutions, updatedTaskIds },
   };
 }
 

@@ -5,8 +5,8 @@ import type { ProjectCatalogEntry, ProjectResolutions } from "../../model/tasks/
 import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { assertRecord, normalizeResolution, refuse } from "./lifecycle-input.ts";
-import { rememberProject, syncProjectAppearance } from "./project-links.ts";
-import { resolveTaskProjects } from "./project-resolutions.ts";
+import { syncProjectAppearance } from "./project-links.ts";
+import { resolveProjects } from "./project-resolutions.ts";
 
 /** One valid resolution for each leaving project and no other. */
 export function normalizeResolutions(
@@ -42,11 +42,7 @@ export function applyLifecycleResolutions(
   resolutions: ProjectResolutions,
   timestamp: string,
 ): string[] {
-  const updatedTaskIds = resolveTaskProjects(state, resolutions, timestamp);
-  for (const project of preview.disappearing) {
-    if (resolutions[project.id]?.action === "keep") rememberProject(state, project);
-    else delete state.projectAppearance[project.id];
-  }
+  const updatedTaskIds = resolveProjects(state, preview.disappearing, resolutions, timestamp);
   const shownIds = [...collectReferencedProjectIds(state), ...preview.appearing.map(({ id }) => id)];
   syncProjectAppearance(state, preview.nextConfig, shownIds);
   return updatedTaskIds;
