@@ -25,7 +25,7 @@ export interface CardIdMigrationResult {
 }
 
 export interface CardIdStartupOptions {
-  dataFolder?: string;
+  dataFolder: string;
   /** The file of an older version, which takes the place of a missing one. */
   legacyConfigPath?: string;
   /** Whether a file that is missing even so may be created fresh. */
@@ -38,8 +38,8 @@ export interface CardIdStartupOptions {
  * Makes sure at every start that "config.json" exists and that each of its cards has an identifier for good.
  * A document that has them all is never written. Interrupted transactions must be settled by then.
  */
-export function initializeStableCardIds(options: CardIdStartupOptions = {}): CardIdMigrationResult {
-  const dataFolder = path.resolve(options.dataFolder ?? DATA_FOLDER);
+export function initializeStableCardIds(options: CardIdStartupOptions): CardIdMigrationResult {
+  const dataFolder = path.resolve(options.dataFolder);
   if (dataFolder === path.resolve(DATA_FOLDER) && recoveryGate.getSnapshot().mode !== RECOVERY_GATE_MODES.STARTING) {
     const message = "Stable card ID migration доступна только через startup orchestration.";
     throw createConfigError(message, "CARD_ID_MIGRATION_REQUIRES_STARTUP", null, 503);

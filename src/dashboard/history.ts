@@ -21,7 +21,7 @@ export interface LegacyConfigHistoryEntry {
 }
 
 interface HistoryOptions {
-  dataFolder?: string;
+  dataFolder: string;
   maxHistoryFiles?: number;
 }
 
@@ -32,7 +32,7 @@ export const HISTORY_COPY_NAME = /^config\.(.+)\.backup\.json$/s;
 const rememberedChecksums = new Map<string, { stamp: string; checksum: string | null }>();
 
 /** Keeps the text that a save is about to replace, and returns its history copy. The save prunes once it is done. */
-export function backupConfig(stored: StoredText, { dataFolder }: HistoryOptions = {}): string {
+export function backupConfig(stored: StoredText, { dataFolder }: HistoryOptions): string {
   const { backupPath } = getPaths(dataFolder);
   // The history copy alone must outlast a power cut before "config.json" changes. The new name of the latest copy
   // lasts with that of "config.json", which its writer flushes.
@@ -41,7 +41,7 @@ export function backupConfig(stored: StoredText, { dataFolder }: HistoryOptions 
 }
 
 /** Leaves the latest copy beside "config.json" as it is, and returns the new one. */
-export function addHistoryCopy(stored: StoredText, { dataFolder }: HistoryOptions = {}): string {
+export function addHistoryCopy(stored: StoredText, { dataFolder }: HistoryOptions): string {
   const { backupHistoryFolder } = getPaths(dataFolder);
   const historyPath = freeHistoryPath(backupHistoryFolder);
   writeTextAtomic(historyPath, stored.bytes, { transactionId: `history_${Date.now()}` });
@@ -51,7 +51,7 @@ export function addHistoryCopy(stored: StoredText, { dataFolder }: HistoryOption
 }
 
 /** The history copies, oldest first. */
-export function listLegacyConfigHistory({ dataFolder }: HistoryOptions = {}): LegacyConfigHistoryEntry[] {
+export function listLegacyConfigHistory({ dataFolder }: HistoryOptions): LegacyConfigHistoryEntry[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
   return listFolder(backupHistoryFolder)
     .filter((entry) => entry.isFile && HISTORY_COPY_NAME.test(entry.name))
@@ -68,7 +68,7 @@ export function listLegacyConfigHistory({ dataFolder }: HistoryOptions = {}): Le
 }
 
 /** Keeps the newest copy of each content, and of these the newest ones up to the limit. */
-export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: HistoryOptions = {}) {
+export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: HistoryOptions) {
   const limit = readLimit(maxHistoryFiles, DEFAULT_LEGACY_CONFIG_HISTORY_LIMIT);
   const entries = listLegacyConfigHistory({ dataFolder });
   const candidates = entries.filter(({ valid, filePath }) => valid && !isStubborn(filePath));
@@ -88,11 +88,11 @@ export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: Histo
   return { removedDuplicates, removedOverflow, preservedInvalid };
 }
 
-export function hasBackupConfig({ dataFolder }: HistoryOptions = {}): boolean {
+export function hasBackupConfig({ dataFolder }: HistoryOptions): boolean {
   return (readTextIfExists(getPaths(dataFolder).backupPath) ?? "").trim() !== "";
 }
 
-export function readBackupConfig({ dataFolder }: HistoryOptions = {}): { text: string; value: unknown } {
+export function readBackupConfig({ dataFolder }: HistoryOptions): { text: string; value: unknown } {
   const text = readTextIfExists(getPaths(dataFolder).backupPath) ?? "";
   if (text.trim() === "") throw new CodedError("BACKUP_NOT_FOUND", "Backup config не найден", null, 404);
   return { text, value: parseJsonText(text, "config.backup.json") };

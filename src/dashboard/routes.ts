@@ -1,6 +1,7 @@
 import { type Response, Router } from "express";
 import type { FlatErrorBody } from "../../model/api.ts";
 import { isPlainObject } from "../../model/json.ts";
+import { DATA_FOLDER } from "../storage/paths.ts";
 import { hasBackupConfig } from "./history.ts";
 import { readStoredConfig, type StoredConfig, saveConfigQueued } from "./store.ts";
 
@@ -34,7 +35,7 @@ configRouter.put("/", async (request, response) => {
 
 configRouter.get("/backup/status", (_request, response) => {
   try {
-    response.json({ status: "ok", hasBackup: hasBackupConfig() });
+    response.json({ status: "ok", hasBackup: hasBackupConfig({ dataFolder: DATA_FOLDER }) });
   } catch (error) {
     answerFailure(response, error, "BACKUP_STATUS_FAILED", "Не удалось проверить backup");
   }

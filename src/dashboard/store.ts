@@ -82,7 +82,7 @@ export function executeSaveConfig(incoming: unknown, options: SaveOptions = {}):
     if (!showsOnlyAnotherWorkspace(previous, next)) backupConfig(previous.stored, { dataFolder });
   }
   try {
-    return { config: next, checksum: writeConfigAtomic(next, { dataFolder }).checksum };
+    return { config: next, checksum: writeConfigAtomic(next, dataFolder).checksum };
   } finally {
     // Also after a failure, or repeated attempts would pile up copies on a disk that is full.
     if (previous) pruneHistory(dataFolder);
@@ -98,13 +98,10 @@ function showsOnlyAnotherWorkspace(previous: ConfigFile, next: DashboardConfig):
 }
 
 /** Writes the document and proves that it arrived. */
-function writeConfigAtomic(
-  config: DashboardConfig,
-  { transactionId = `config_${Date.now()}`, dataFolder = DATA_FOLDER } = {},
-): StoredText {
+function writeConfigAtomic(config: DashboardConfig, dataFolder: string): StoredText {
   const { configPath } = getPaths(dataFolder);
   const written = serializeDocument(config, "workspaces");
-  writeTextAtomic(configPath, written.bytes, { transactionId });
+  writeTextAtomic(configPath, written.bytes, { transactionId: `config_${Date.now()}` });
   verifyJsonFile(configPath, written.bytes);
   rememberConfig(written, config);
   return written;

@@ -1,7 +1,7 @@
 import type { JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
-import { DATA_FOLDER, getPaths } from "./paths.ts";
+import { getPaths } from "./paths.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
   CONFIG_NEXT_FILE_NAME,
@@ -21,7 +21,7 @@ export interface ConfigTransactionOptions {
   previousText: string;
   nextText: string;
   metadata?: JsonObject;
-  dataFolder?: string;
+  dataFolder: string;
   transactionId?: string;
   /** Called right after each phase is in the journal; a hook that raises makes the transaction fail there. */
   onPhase?: (phase: ConfigPhase, context: ConfigTransactionContext) => void;
@@ -62,7 +62,7 @@ export function runConfigTransaction(options: ConfigTransactionOptions): unknown
 }
 
 export function createPreparedConfigTransaction(options: ConfigTransactionOptions): ConfigTransactionContext {
-  const { type, previousText, nextText, metadata = {}, dataFolder = DATA_FOLDER } = options;
+  const { type, previousText, nextText, metadata = {}, dataFolder } = options;
   if (!ALLOWED_CONFIG_TRANSACTION_TYPES.includes(type)) {
     throw new TypeError(`Неподдерживаемый тип config transaction: ${type}`);
   }

@@ -7,7 +7,7 @@ export const DATA_FOLDER = getDataFolder();
 export const CONFIG_PATH = path.join(DATA_FOLDER, "config.json");
 export const LEGACY_CONFIG_PATH = getLegacyConfigPath();
 
-export function getPaths(dataFolder: string = DATA_FOLDER) {
+export function getPaths(dataFolder: string) {
   return {
     dataFolder,
     configPath: path.join(dataFolder, "config.json"),

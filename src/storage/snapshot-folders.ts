@@ -39,7 +39,7 @@ export interface SnapshotFolder {
 const remembered = new Map<string, SnapshotFolder>();
 
 /** Oldest first, damaged ones included. Folders without a readable manifest are nobody's business here. */
-export function readSnapshotFolders(dataFolder?: string): SnapshotFolder[] {
+export function readSnapshotFolders(dataFolder: string): SnapshotFolder[] {
   const { backupHistoryFolder } = getPaths(dataFolder);
   return listFolder(backupHistoryFolder)
     .filter((entry) => entry.isFolder)

@@ -34,12 +34,12 @@ type PrunedKind = "automatic" | "operational";
 export function rotateOperationalProtectedSnapshots({
   dataFolder,
   ...limits
-}: { dataFolder?: string } & Omit<PruningLimits, "maxAutomaticSnapshots"> = {}): string[] {
+}: { dataFolder: string } & Omit<PruningLimits, "maxAutomaticSnapshots">): string[] {
   return removeFolders(findSurplus("operational", limits, dataFolder));
 }
 
 /** Makes room after a new snapshot, which itself always stays. */
-export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLimits, dataFolder?: string) {
+export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLimits, dataFolder: string) {
   const spared = { ...limits, preserveSnapshotIds: [created.id, ...(limits.preserveSnapshotIds ?? [])] };
   return {
     removedSnapshots: makeRoom("automatic", spared, dataFolder),
@@ -48,7 +48,7 @@ export function pruneAfterSnapshot(created: SnapshotManifest, limits: PruningLim
 }
 
 /** A copy that can't be removed must not stand in the way of the user's work: it goes at a later start. */
-function makeRoom(kind: PrunedKind, limits: PruningLimits, dataFolder?: string): string[] {
+function makeRoom(kind: PrunedKind, limits: PruningLimits, dataFolder: string): string[] {
   const removed: string[] = [];
   try {
     removeFolders(findSurplus(kind, limits, dataFolder), removed);
@@ -62,7 +62,7 @@ function makeRoom(kind: PrunedKind, limits: PruningLimits, dataFolder?: string):
  * The oldest beyond the limit. Spared snapshots count towards it. Damaged ones are never removed, nor are the user's own
  * copies and what would not go before. Only what would go next is read: to read all of them takes longer than a change.
  */
-function findSurplus(kind: PrunedKind, limits: PruningLimits, dataFolder?: string): SnapshotFolder[] {
+function findSurplus(kind: PrunedKind, limits: PruningLimits, dataFolder: string): SnapshotFolder[] {
   const { maxAutomaticSnapshots, maxProtectedSnapshots, preserveSnapshotIds = [] } = limits;
   const limit =
     kind === "automatic"

@@ -41,7 +41,7 @@ export interface UnifiedSnapshotEntry {
 }
 
 export interface CreateSnapshotOptions extends PruningLimits {
-  dataFolder?: string;
+  dataFolder: string;
   reason?: string;
   protected?: boolean;
   /** The texts to copy; without them, those of the data folder. A `StoredText` is known to be JSON. */
@@ -58,7 +58,7 @@ export interface CreatedSnapshot {
 }
 
 /** Once it returns, the copies are proved and survive a power cut: a change may begin. */
-export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): CreatedSnapshot {
+export function createUnifiedSnapshot(options: CreateSnapshotOptions): CreatedSnapshot {
   const { dataFolder } = options;
   const { configPath, tasksPath, backupHistoryFolder } = getPaths(dataFolder);
   const texts = {
@@ -87,14 +87,16 @@ export function createUnifiedSnapshot(options: CreateSnapshotOptions = {}): Crea
 }
 
 /** Every snapshot that holds both copies as they were written, oldest first. */
-export function listUnifiedSnapshots({ dataFolder }: { dataFolder?: string } = {}): UnifiedSnapshotEntry[] {
+export function listUnifiedSnapshots({ dataFolder }: { dataFolder: string }): UnifiedSnapshotEntry[] {
   return readSnapshotFolders(dataFolder).filter(isIntact).map(describeSnapshot);
 }
 
 /** The newest of them with that reason and protection. */
-export function findUnifiedSnapshot(
-  options: { dataFolder?: string; reason?: string; protected?: boolean } = {},
-): UnifiedSnapshotEntry | null {
+export function findUnifiedSnapshot(options: {
+  dataFolder: string;
+  reason?: string;
+  protected?: boolean;
+}): UnifiedSnapshotEntry | null {
   const found = readSnapshotFolders(options.dataFolder)
     .filter(({ manifest }) => !options.reason || manifest.reason === options.reason)
     .filter(({ manifest }) => typeof options.protected !== "boolean" || manifest.protected === options.protected)
@@ -103,7 +105,7 @@ export function findUnifiedSnapshot(
 }
 
 /** The configuration from before its cards first got identifiers. It is kept for ever. */
-export function findProtectedMigrationSnapshot({ dataFolder }: { dataFolder?: string } = {}) {
+export function findProtectedMigrationSnapshot({ dataFolder }: { dataFolder: string }) {
   const found = readSnapshotFolders(dataFolder)
     .filter(({ manifest }) => manifest.reason === PROTECTED_MIGRATION_REASON && manifest.protected === true)
     .sort(compareFolders)
@@ -112,7 +114,7 @@ export function findProtectedMigrationSnapshot({ dataFolder }: { dataFolder?: st
 }
 
 /** Made at most once for a data folder. */
-export function createProtectedMigrationSnapshot(configText: string, { dataFolder }: { dataFolder?: string } = {}) {
+export function createProtectedMigrationSnapshot(configText: string, { dataFolder }: { dataFolder: string }) {
   parseJsonText(configText, "config.json");
   const { backupHistoryFolder } = getPaths(dataFolder);
   const existing = findProtectedMigrationSnapshot({ dataFolder });

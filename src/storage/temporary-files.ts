@@ -3,12 +3,12 @@
 import path from "node:path";
 import { removeCopies } from "./copies.ts";
 import { listFolder } from "./disk.ts";
-import { DATA_FOLDER, getPaths } from "./paths.ts";
+import { getPaths } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { removeFileWithRetries } from "./retries.ts";
 
 /** Deletes what interrupted writes of the documents and of the dashboard's copies have left; returns how many files. */
-export function cleanupStaleTransactionTempFiles({ dataFolder = DATA_FOLDER }: { dataFolder?: string } = {}): number {
+export function cleanupStaleTransactionTempFiles({ dataFolder }: { dataFolder: string }): number {
   const { backupHistoryFolder } = getPaths(dataFolder);
   return (
     removeLeftovers(dataFolder, /^(?:config|config\.backup|tasks)\.json\.tmp-/) +

@@ -2,7 +2,7 @@ import path from "node:path";
 import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isJson, readTextIfExists, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
-import { DATA_FOLDER, getPaths, getTransactionsFolder } from "./paths.ts";
+import { getPaths, getTransactionsFolder } from "./paths.ts";
 import { readStoredText } from "./stored-text.ts";
 import { type CoordinatedTransactionContext, commitNextPair, rollbackConfigTasksTransaction } from "./transaction.ts";
 import {
@@ -45,12 +45,12 @@ const UNRESOLVABLE_CODES: unknown[] = [TRANSACTION_RECOVERY_CODE, "INVALID_JSON"
  * again. It runs before anything reads the two, and stops at the first folder that it can't resolve.
  */
 export function recoverIncompleteTransactions({
-  dataFolder = DATA_FOLDER,
+  dataFolder,
   validatePair,
 }: {
-  dataFolder?: string;
+  dataFolder: string;
   validatePair?: ValidatePair;
-} = {}): TransactionRecoveryResult[] {
+}): TransactionRecoveryResult[] {
   const transactionsFolder = getTransactionsFolder(dataFolder);
   if (!disk.stat(transactionsFolder)) return [];
   // A killed program can leave names that are not on the disk yet. They must last before anything builds on them.

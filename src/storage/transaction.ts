@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
-import { DATA_FOLDER, getPaths } from "./paths.ts";
+import { getPaths } from "./paths.ts";
 import { removeFileWithRetries } from "./retries.ts";
 import { isStored } from "./stored-text.ts";
 import {
@@ -36,7 +36,7 @@ export interface CoordinatedTransactionOptions extends PairTexts {
   /** False when "tasks.json" does not change. */
   writeTasks?: boolean;
   metadata?: JsonObject;
-  dataFolder?: string;
+  dataFolder: string;
   transactionId?: string;
   validatePair?: ValidatePair;
   /** Called right after each phase is in the journal; a hook that raises makes the transaction fail there. */
@@ -66,7 +66,7 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
   commitOutcome: "verified" | "reconciled_committed";
 } {
   // The previous texts must last too: after a failed write, a power cut could put another one beside the journal.
-  disk.flushFolder(options.dataFolder ?? DATA_FOLDER);
+  disk.flushFolder(options.dataFolder);
   const context = createPreparedConfigTasksTransaction(options);
   try {
     disk.flushFolder(context.transactionFolder);
@@ -89,7 +89,7 @@ export function createPreparedConfigTasksTransaction(
   options: CoordinatedTransactionOptions,
 ): CoordinatedTransactionContext {
   const { type, previousConfigText, nextConfigText, previousTasksText, nextTasksText } = options;
-  const { validatePair, metadata = {}, dataFolder = DATA_FOLDER } = options;
+  const { validatePair, metadata = {}, dataFolder } = options;
   if (!ALLOWED_COORDINATED_TRANSACTION_TYPES.includes(type)) {
     throw new TypeError(`Неподдерживаемый тип coordinated transaction: ${type}`);
   }

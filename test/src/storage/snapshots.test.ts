@@ -222,7 +222,7 @@ test("the configuration from before the first migration is kept once and for eve
 });
 
 /** Makes a snapshot that was taken on that day of January. */
-function createOn(day: number, options: CreateSnapshotOptions = {}): string {
+function createOn(day: number, options: Omit<CreateSnapshotOptions, "dataFolder"> = {}): string {
   const { directoryPath } = createUnifiedSnapshot({ dataFolder, ...options });
   writeManifest(directoryPath, { createdAt: `2025-01-0${day}T00:00:00.000Z` });
   return directoryPath;
