@@ -5,7 +5,7 @@ import { RECOVERY_GATE_STATES } from "../../model/health.ts";
 import { cloneJson } from "../../model/json.ts";
 import { recoveryGate } from "../gate/gate.ts";
 import { ensureFolder, verifyJsonFile, writeTextAtomic } from "../storage/atomic-json.ts";
-import { CONFIG_PATH, DATA_FOLDER, getPaths } from "../storage/paths.ts";
+import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { type StoredText, serializeDocument } from "../storage/stored-text.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
@@ -38,7 +38,7 @@ export function readConfig(): DashboardConfig {
 }
 
 export function readStoredConfig(): StoredConfig {
-  const file = readConfigFile(CONFIG_PATH);
+  const file = readConfigFile(getPaths(DATA_FOLDER).configPath);
   if (file === null) {
     const message = "config.json отсутствует. Запустите Recovery Center или startup orchestration.";
     throw createConfigError(message, "CONFIG_MISSING", null, 503);

@@ -12,7 +12,6 @@ import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
-import { createTransactionId } from "../storage/transaction-journal.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
 import type { CurrentState } from "./current-state.ts";
 import { createRecoveryDiagnosticBundle } from "./diagnostics.ts";
@@ -34,11 +33,9 @@ export function replaceCurrentPair(
   const { dataFolder, current, target } = replacement;
   const previous = findSoundPair(current);
   const protection = protect(replacement, previous);
-  const transactionId = createTransactionId();
   try {
-    runConfigTasksTransaction({
+    const { transactionId } = runConfigTasksTransaction({
       dataFolder,
-      transactionId,
       type: "unified_restore",
       // A damaged pair never enters a journal: to undo the change then means to complete it.
       previousConfigText: previous?.configText.text ?? target.configText.text,
@@ -48,10 +45,10 @@ export function replaceCurrentPair(
       metadata: describeRestore(replacement, protection),
       validatePair: validateConfigTasksPairTexts,
     });
+    return { protection, transactionId };
   } catch (error) {
     throw describeFailedRestore(error);
   }
-  return { protection, transactionId };
 }
 
 /** Null unless both documents are valid, and belong together. */

@@ -1,6 +1,7 @@
 import type { JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
+import { createIdentifier } from "./identifiers.ts";
 import { getPaths } from "./paths.ts";
 import {
   ALLOWED_CONFIG_TRANSACTION_TYPES,
@@ -10,7 +11,6 @@ import {
   type ConfigPhase,
   type ConfigTransactionJournal,
   type ConfigTransactionType,
-  createTransactionId,
   prepareTransaction,
   removeTransactionFolder,
   updateJournalPhase,
@@ -70,7 +70,7 @@ export function createPreparedConfigTransaction(options: ConfigTransactionOption
   parseJsonText(previousText, CONFIG_PREVIOUS_FILE_NAME);
   parseJsonText(nextText, CONFIG_NEXT_FILE_NAME);
 
-  const transactionId = options.transactionId || createTransactionId();
+  const transactionId = options.transactionId || createIdentifier("txn");
   const { transactionFolder, journal } = prepareTransaction<ConfigTransactionJournal>(
     dataFolder,
     transactionId,

@@ -4,7 +4,6 @@ import path from "node:path";
 import { getDataFolder, getLegacyConfigPath } from "./data-folder.ts";
 
 export const DATA_FOLDER = getDataFolder();
-export const CONFIG_PATH = path.join(DATA_FOLDER, "config.json");
 export const LEGACY_CONFIG_PATH = getLegacyConfigPath();
 
 export function getPaths(dataFolder: string) {

@@ -11,7 +11,6 @@ import {
 } from "./atomic-json.ts";
 import { checksumText } from "./checksum.ts";
 import { type DiskEntry, disk, listFolder } from "./disk.ts";
-import { createIdentifier } from "./identifiers.ts";
 import { getTransactionsFolder } from "./paths.ts";
 import { createSafeErrorLog } from "./public-error.ts";
 import { removeFileWithRetries, removeFolderWithRetries } from "./retries.ts";
@@ -131,10 +130,6 @@ export function prepareTransaction<Journal extends TransactionJournal>(
     removeTransactionFolder(transactionFolder);
     throw error;
   }
-}
-
-export function createTransactionId(): string {
-  return createIdentifier("txn");
 }
 
 /**

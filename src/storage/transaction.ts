@@ -3,6 +3,7 @@ import { errorCode, errorMessage } from "../../model/coded-error.ts";
 import { isPlainObject, type JsonObject } from "../../model/json.ts";
 import { parseJsonText, verifyJsonFile, writeTextAtomic } from "./atomic-json.ts";
 import { disk } from "./disk.ts";
+import { createIdentifier } from "./identifiers.ts";
 import { getPaths } from "./paths.ts";
 import { removeFileWithRetries } from "./retries.ts";
 import { isStored } from "./stored-text.ts";
@@ -14,7 +15,6 @@ import {
   type CoordinatedPhase,
   type CoordinatedTransactionJournal,
   type CoordinatedTransactionType,
-  createTransactionId,
   JOURNAL_FILE_NAME,
   prepareTransaction,
   removeTransactionFolder,
@@ -62,12 +62,14 @@ export interface CoordinatedTransactionContext extends PairTexts {
  * an error means that neither has changed; one with a `rollbackError` leaves that to the next start.
  */
 export function runConfigTasksTransaction(options: CoordinatedTransactionOptions): {
+  transactionId: string;
   /** "reconciled_committed": something failed on the way, but both files hold the next texts. */
   commitOutcome: "verified" | "reconciled_committed";
 } {
   // The previous texts must last too: after a failed write, a power cut could put another one beside the journal.
   disk.flushFolder(options.dataFolder);
   const context = createPreparedConfigTasksTransaction(options);
+  const { transactionId } = context;
   try {
     disk.flushFolder(context.transactionFolder);
     options.onPhase?.("prepared", context);
@@ -77,12 +79,12 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
       // A hook has failed over a change that is made. The journal stays, and must not come back in an earlier phase.
       disk.flushFolder(context.transactionFolder);
     } else if (options.rollbackOnError !== false && rollBackAfter(error, context, options.onPhase) === "next") {
-      return { commitOutcome: "reconciled_committed" };
+      return { transactionId, commitOutcome: "reconciled_committed" };
     }
     throw error;
   }
   removeTransactionFolder(context.transactionFolder);
-  return { commitOutcome: "verified" };
+  return { transactionId, commitOutcome: "verified" };
 }
 
 export function createPreparedConfigTasksTransaction(
@@ -101,7 +103,7 @@ export function createPreparedConfigTasksTransaction(
   validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "previous" });
   validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "next" });
 
-  const transactionId = options.transactionId || createTransactionId();
+  const transactionId = options.transactionId || createIdentifier("txn");
   const { transactionFolder, journal } = prepareTransaction<CoordinatedTransactionJournal>(
     dataFolder,
     transactionId,

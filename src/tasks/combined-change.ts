@@ -11,7 +11,6 @@ import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { isChecksum } from "../storage/checksum.ts";
 import { serializeDocument } from "../storage/stored-text.ts";
 import { type CoordinatedTransactionOptions, runConfigTasksTransaction } from "../storage/transaction.ts";
-import { createTransactionId } from "../storage/transaction-journal.ts";
 import { TaskStoreError } from "./store-error.ts";
 import {
   assertExpectedRevision,
@@ -107,17 +106,12 @@ export function changeConfigAndTasks(
   onPhase("backup_created", snapshot);
   assertAllowed("before_transaction");
 
-  const transactionId = createTransactionId();
-  const { commitOutcome } = commit(
-    parts,
-    { previous, next },
-    { ...options, reason, transactionId },
-    { ...changes, snapshot },
-  );
+  const metadata = { ...describe(previous, next), ...changes, snapshotId: snapshot.manifest.id, reason };
+  const transaction = commit(parts, previous, next, { ...options, metadata: { ...metadata, ...options.metadata } });
   parts.status.markReady(next.state, {
     lastSnapshotPath: snapshot.directoryPath,
     lastMutationReason: reason,
-    lastCoordinatedTransactionId: transactionId,
+    lastCoordinatedTransactionId: transaction.transactionId,
   });
   return {
     config: cloneJson(next.config),
@@ -129,9 +123,8 @@ export function changeConfigAndTasks(
     tasksChecksum: next.tasksText.checksum,
     previousTasksChecksum: previous.tasksText.checksum,
     ...changes,
-    commitOutcome,
+    ...transaction,
     snapshot,
-    transactionId,
   };
 }
 
@@ -183,39 +176,38 @@ function createContext({ config, configText, state, tasksText }: StoredPair): Co
   };
 }
 
+/** What the journal tells of the change. */
+function describe(previous: StoredPair, next: StoredPair) {
+  return {
+    expectedRevision: previous.state.revision,
+    nextRevision: next.state.revision,
+    expectedConfigChecksum: previous.configText.checksum,
+    expectedTasksChecksum: previous.tasksText.checksum,
+    nextConfigChecksum: next.configText.checksum,
+    nextTasksChecksum: next.tasksText.checksum,
+  };
+}
+
 /** Returns once both files hold the new texts. */
 function commit(
   parts: StoreParts,
-  { previous, next }: { previous: StoredPair; next: StoredPair },
-  options: CoordinatedMutationOptions & { transactionId: string },
-  { snapshot, ...changes }: { snapshot: TakenSnapshot; configChanged: boolean; tasksChanged: boolean },
-): Pick<CoordinatedMutationResult, "commitOutcome"> {
-  const { transactionId, transactionType = "project_lifecycle", reason, metadata, onPhase, rollbackOnError } = options;
+  previous: StoredPair,
+  next: StoredPair,
+  { transactionType = "project_lifecycle", metadata, onPhase, rollbackOnError }: CoordinatedMutationOptions,
+): ReturnType<typeof runConfigTasksTransaction> {
   try {
     const outcome = runConfigTasksTransaction({
       dataFolder: parts.dataFolder,
-      transactionId,
       type: transactionType,
       previousConfigText: previous.configText.text,
       nextConfigText: next.configText.text,
       previousTasksText: previous.tasksText.text,
       nextTasksText: next.tasksText.text,
-      writeTasks: changes.tasksChanged,
+      writeTasks: next.tasksText !== previous.tasksText,
       validatePair: validateConfigTasksPairTexts,
       onPhase,
       rollbackOnError,
-      metadata: {
-        expectedRevision: previous.state.revision,
-        nextRevision: next.state.revision,
-        expectedConfigChecksum: previous.configText.checksum,
-        expectedTasksChecksum: previous.tasksText.checksum,
-        nextConfigChecksum: next.configText.checksum,
-        nextTasksChecksum: next.tasksText.checksum,
-        ...changes,
-        snapshotId: snapshot.manifest.id,
-        reason,
-        ...metadata,
-      },
+      metadata,
     });
     parts.files.remember(next);
     return outcome;
