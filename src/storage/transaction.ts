@@ -25,14 +25,16 @@ import {
 } from "./transaction-journal.ts";
 
 interface PairTexts {
+  configText: string;
+  tasksText: string;
+}
+
+export interface CoordinatedTransactionOptions {
+  type: CoordinatedTransactionType;
   previousConfigText: string;
   nextConfigText: string;
   previousTasksText: string;
   nextTasksText: string;
-}
-
-export interface CoordinatedTransactionOptions extends PairTexts {
-  type: CoordinatedTransactionType;
   /** False when "tasks.json" does not change. */
   writeTasks?: boolean;
   metadata?: JsonObject;
@@ -45,12 +47,14 @@ export interface CoordinatedTransactionOptions extends PairTexts {
   rollbackOnError?: boolean;
 }
 
-export interface CoordinatedTransactionContext extends PairTexts {
+export interface CoordinatedTransactionContext {
   dataFolder: string;
   transactionFolder: string;
   transactionId: string;
   configPath: string;
   tasksPath: string;
+  previous: PairTexts;
+  next: PairTexts;
   validatePair: ValidatePair | undefined;
   writeTasks: boolean;
   /** The latest journal as written. */
@@ -90,18 +94,19 @@ export function runConfigTasksTransaction(options: CoordinatedTransactionOptions
 export function createPreparedConfigTasksTransaction(
   options: CoordinatedTransactionOptions,
 ): CoordinatedTransactionContext {
-  const { type, previousConfigText, nextConfigText, previousTasksText, nextTasksText } = options;
-  const { validatePair, metadata = {}, dataFolder } = options;
+  const { type, validatePair, metadata = {}, dataFolder } = options;
+  const previous: PairTexts = { configText: options.previousConfigText, tasksText: options.previousTasksText };
+  const next: PairTexts = { configText: options.nextConfigText, tasksText: options.nextTasksText };
   if (!ALLOWED_COORDINATED_TRANSACTION_TYPES.includes(type)) {
     throw new TypeError(`Неподдерживаемый тип coordinated transaction: ${type}`);
   }
   // A start must be able to read them back.
-  parseJsonText(previousConfigText, CONFIG_PREVIOUS_FILE_NAME);
-  parseJsonText(nextConfigText, CONFIG_NEXT_FILE_NAME);
-  parseJsonText(previousTasksText, TASKS_PREVIOUS_FILE_NAME);
-  parseJsonText(nextTasksText, TASKS_NEXT_FILE_NAME);
-  validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "previous" });
-  validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "next" });
+  parseJsonText(previous.configText, CONFIG_PREVIOUS_FILE_NAME);
+  parseJsonText(next.configText, CONFIG_NEXT_FILE_NAME);
+  parseJsonText(previous.tasksText, TASKS_PREVIOUS_FILE_NAME);
+  parseJsonText(next.tasksText, TASKS_NEXT_FILE_NAME);
+  validatePair?.({ ...previous, label: "previous" });
+  validatePair?.({ ...next, label: "next" });
 
   const transactionId = options.transactionId || createIdentifier("txn");
   const { transactionFolder, journal } = prepareTransaction<CoordinatedTransactionJournal>(
@@ -116,27 +121,26 @@ export function createPreparedConfigTasksTransaction(
       updatedAt: createdAt,
       targets: {
         "config.json": writeCopies(
-          [CONFIG_PREVIOUS_FILE_NAME, previousConfigText],
-          [CONFIG_NEXT_FILE_NAME, nextConfigText],
+          [CONFIG_PREVIOUS_FILE_NAME, previous.configText],
+          [CONFIG_NEXT_FILE_NAME, next.configText],
         ),
-        "tasks.json": writeCopies([TASKS_PREVIOUS_FILE_NAME, previousTasksText], [TASKS_NEXT_FILE_NAME, nextTasksText]),
+        "tasks.json": writeCopies(
+          [TASKS_PREVIOUS_FILE_NAME, previous.tasksText],
+          [TASKS_NEXT_FILE_NAME, next.tasksText],
+        ),
       },
       metadata,
     }),
   );
-  const { configPath, tasksPath } = getPaths(dataFolder);
+  const writeTasks = options.writeTasks !== false;
   return {
-    dataFolder,
+    ...getPaths(dataFolder),
     transactionFolder,
     transactionId,
-    configPath,
-    tasksPath,
-    previousConfigText,
-    nextConfigText,
-    previousTasksText,
-    nextTasksText,
+    previous,
+    next,
     validatePair,
-    writeTasks: options.writeTasks !== false,
+    writeTasks,
     journal,
   };
 }
@@ -145,16 +149,16 @@ type PhaseHook = CoordinatedTransactionOptions["onPhase"];
 
 /** The journal must last by now. A start takes the same steps to finish what a stopped program has begun. */
 export function commitNextPair(context: CoordinatedTransactionContext, onPhase?: PhaseHook): void {
-  const { configPath, tasksPath, transactionId, writeTasks, nextConfigText, nextTasksText } = context;
-  writeIfDifferent(configPath, nextConfigText, transactionId);
+  const { configPath, tasksPath, transactionId, writeTasks, next } = context;
+  writeIfDifferent(configPath, next.configText, transactionId);
   enterPhase(context, onPhase, "config_committed");
-  if (writeTasks) writeIfDifferent(tasksPath, nextTasksText, transactionId);
+  if (writeTasks) writeIfDifferent(tasksPath, next.tasksText, transactionId);
   enterPhase(context, onPhase, "tasks_committed", { tasksWriteRequired: writeTasks });
   // Both new names last before the journal says so: a finished journal is never applied again.
   disk.flushFolder(context.dataFolder);
-  verifyJsonFile(configPath, nextConfigText);
-  verifyJsonFile(tasksPath, nextTasksText);
-  context.validatePair?.({ configText: nextConfigText, tasksText: nextTasksText, label: "verified_next" });
+  verifyJsonFile(configPath, next.configText);
+  verifyJsonFile(tasksPath, next.tasksText);
+  context.validatePair?.({ ...next, label: "verified_next" });
   enterPhase(context, onPhase, "verified");
   enterPhase(context, onPhase, "completed", { completedAt: new Date().toISOString() });
 }
@@ -169,7 +173,7 @@ function rollBackAfter(error: unknown, context: CoordinatedTransactionContext, o
   try {
     rollbackConfigTasksTransaction(context, errorCode(error) ?? errorMessage(error), onPhase);
     // A restore over damaged files has no other pair to go back to.
-    return isSamePair(context) ? "next" : "previous";
+    return isSamePair(context.previous, context.next) ? "next" : "previous";
   } catch (rollbackError) {
     const settled = dropNeedlessJournal(context);
     if (settled === "previous" && context.journal.phase !== "rolled_back") onPhase?.("rolled_back", context);
@@ -189,17 +193,17 @@ export function rollbackConfigTasksTransaction(
   reason: string,
   onPhase?: PhaseHook,
 ): void {
-  const { configPath, tasksPath, transactionId, writeTasks, previousConfigText, previousTasksText } = context;
+  const { configPath, tasksPath, transactionId, writeTasks, previous } = context;
   enterPhase(context, onPhase, "rollback_started", {
     rollbackStartedAt: new Date().toISOString(),
     rollbackReason: reason || "runtime_error",
   });
-  writeIfDifferent(configPath, previousConfigText, transactionId);
-  if (writeTasks) writeIfDifferent(tasksPath, previousTasksText, transactionId);
+  writeIfDifferent(configPath, previous.configText, transactionId);
+  if (writeTasks) writeIfDifferent(tasksPath, previous.tasksText, transactionId);
   disk.flushFolder(context.dataFolder);
-  verifyJsonFile(configPath, previousConfigText);
-  verifyJsonFile(tasksPath, previousTasksText);
-  context.validatePair?.({ configText: previousConfigText, tasksText: previousTasksText, label: "rollback_previous" });
+  verifyJsonFile(configPath, previous.configText);
+  verifyJsonFile(tasksPath, previous.tasksText);
+  context.validatePair?.({ ...previous, label: "rollback_previous" });
   enterPhase(context, onPhase, "rolled_back", { rolledBackAt: new Date().toISOString() });
   removeTransactionFolder(context.transactionFolder);
 }
@@ -209,9 +213,9 @@ export function rollbackConfigTasksTransaction(
  * everything has and only the journal can't be closed. Then there is nothing to settle, and the program can go on.
  */
 function dropNeedlessJournal(context: CoordinatedTransactionContext): SettledPair | null {
-  const { transactionFolder, previousConfigText, previousTasksText, nextConfigText, nextTasksText } = context;
-  const isNext = holdsPair(context, nextConfigText, nextTasksText);
-  if (!isNext && !holdsPair(context, previousConfigText, previousTasksText)) return null;
+  const { transactionFolder, previous, next } = context;
+  const isNext = holdsPair(context, next);
+  if (!isNext && !holdsPair(context, previous)) return null;
   try {
     disk.flushFolder(context.dataFolder);
     // A journal that stayed would be carried out at the next start, over whatever has changed since.
@@ -224,11 +228,11 @@ function dropNeedlessJournal(context: CoordinatedTransactionContext): SettledPai
   return isNext ? "next" : "previous";
 }
 
-function isSamePair({ previousConfigText, nextConfigText, previousTasksText, nextTasksText }: PairTexts): boolean {
-  return previousConfigText === nextConfigText && previousTasksText === nextTasksText;
+function isSamePair(previous: PairTexts, next: PairTexts): boolean {
+  return previous.configText === next.configText && previous.tasksText === next.tasksText;
 }
 
-function holdsPair({ configPath, tasksPath }: CoordinatedTransactionContext, configText: string, tasksText: string) {
+function holdsPair({ configPath, tasksPath }: CoordinatedTransactionContext, { configText, tasksText }: PairTexts) {
   return holdsText(configPath, configText) && holdsText(tasksPath, tasksText);
 }
 
