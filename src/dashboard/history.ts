@@ -1,8 +1,7 @@
 /** Copies of "config.json" from before each save: the latest beside it, and a history in "backups". */
 
 import path from "node:path";
-import { CodedError } from "../../model/coded-error.ts";
-import { isJson, parseJsonText, readTextIfExists, writeTextAtomic } from "../storage/atomic-json.ts";
+import { isJson, readTextIfExists, writeTextAtomic } from "../storage/atomic-json.ts";
 import { createTimestamp, getSortingTime, isStubborn, readLimit, removeCopies } from "../storage/copies.ts";
 import { type DiskStat, disk, listFolder, stampOf } from "../storage/disk.ts";
 import { getPaths } from "../storage/paths.ts";
@@ -90,12 +89,6 @@ export function rotateLegacyConfigHistory({ dataFolder, maxHistoryFiles }: Histo
 
 export function hasBackupConfig({ dataFolder }: HistoryOptions): boolean {
   return (readTextIfExists(getPaths(dataFolder).backupPath) ?? "").trim() !== "";
-}
-
-export function readBackupConfig({ dataFolder }: HistoryOptions): { text: string; value: unknown } {
-  const text = readTextIfExists(getPaths(dataFolder).backupPath) ?? "";
-  if (text.trim() === "") throw new CodedError("BACKUP_NOT_FOUND", "Backup config не найден", null, 404);
-  return { text, value: parseJsonText(text, "config.backup.json") };
 }
 
 /** Two saves within a millisecond must not share one copy. */

@@ -5,8 +5,8 @@ import path from "node:path";
 import { test } from "node:test";
 import {
   backupConfig,
+  hasBackupConfig,
   listLegacyConfigHistory,
-  readBackupConfig,
   rotateLegacyConfigHistory,
 } from "../../../src/dashboard/history.ts";
 import { replaceDisk } from "../../../src/storage/disk.ts";
@@ -31,10 +31,11 @@ test("history keeps the newest copy of each content up to the limit, and reads e
   fs.writeFileSync(path.join(backups, "other.json"), "{}");
 
   const text = '{ "n" : "new" }';
-  assert.throws(() => readBackupConfig({ dataFolder }), { code: "BACKUP_NOT_FOUND", statusCode: 404 });
+  assert.equal(hasBackupConfig({ dataFolder }), false);
   const copy = backupConfig(new StoredText(text), { dataFolder });
   assert.equal(fs.readFileSync(copy, "utf8"), text);
-  assert.equal(readBackupConfig({ dataFolder }).text, text);
+  assert.equal(hasBackupConfig({ dataFolder }), true);
+  assert.equal(fs.readFileSync(path.join(dataFolder, "config.backup.json"), "utf8"), text);
   rotateLegacyConfigHistory({ dataFolder });
   const names = listLegacyConfigHistory({ dataFolder }).map((entry) => entry.fileName.split(".")[1]);
   assert.equal(names.length, 31);
