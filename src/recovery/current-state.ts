@@ -8,7 +8,6 @@ import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState, validateTasksState } from "../../model/tasks/validate.ts";
 import { normalizeAndValidateCompleteConfig } from "../dashboard/complete-config.ts";
 import { createPublicTaskStorageStatus } from "../health.ts";
-import { checksumText } from "../storage/checksum.ts";
 import { getPaths } from "../storage/paths.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { describeFailure } from "./recovery-error.ts";
@@ -65,8 +64,7 @@ function judge<Document, Summary>(
   validate: (value: unknown) => Document,
   summarize: (document: Document) => Summary,
 ): { value: unknown; document: Document | null; fileState: CurrentFileState<Summary> } {
-  // Of the text, not of the bytes: by this a start knows a damaged file that a restore was about to replace.
-  const checksum = stored && checksumText(stored.text);
+  const checksum = stored?.checksum ?? null;
   let value: unknown = null;
   try {
     value = parseStoredJson(stored, fileName).value;
