@@ -35,7 +35,7 @@ export function getCheckedConfig(file: ConfigFile): DashboardConfig {
   return file.config;
 }
 
-/** Takes note of a complete document that was written. */
+/** Takes note of a document that was written, as it will be read: a link whose name was blank gets one then. */
 export function rememberConfig(stored: StoredText, written: DashboardConfig): void {
-  known = { stored, config: cloneJson(written) };
+  known = { stored, config: normalizeAndValidateCompleteConfig(cloneJson(written)) };
 }

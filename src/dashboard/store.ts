@@ -9,7 +9,6 @@ import { DATA_FOLDER, getPaths } from "../storage/paths.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { type StoredText, serializeDocument } from "../storage/stored-text.ts";
 import { getDataWriteQueue } from "../storage/write-queue.ts";
-import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 import {
   assertJson,
   type ConfigFile,
@@ -47,9 +46,7 @@ export function readStoredConfig(): StoredConfig {
     const message = "config.json пуст и не может быть автоматически заменён.";
     throw createConfigError(message, "CONFIG_EMPTY", null, 503);
   }
-  // Also what was just written may take another form when it is read: a link whose name was blank gets one.
-  const config = normalizeAndValidateCompleteConfig(cloneJson(getCheckedConfig(file)));
-  return { config, checksum: file.stored.checksum };
+  return { config: cloneJson(getCheckedConfig(file)), checksum: file.stored.checksum };
 }
 
 /** Raises at once what the gate or the queue refuses; the rest comes with the result. */
