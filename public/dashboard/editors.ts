@@ -100,7 +100,6 @@ export function closeAllEditors(): void {
 
 /** Closes what belongs to a thing that is gone or archived; what was typed there is at least told. */
 export function closeLostEditors(): void {
-  if (dashboard.isChangingWorkspaces) return; // a failed save brings the workspace back
   const lost = editors.filter((editor) => !isThere(editor));
   editors = editors.filter((editor) => !lost.includes(editor));
   for (const editor of lost) if (isTouched(editor.element)) tellLost(editor);

@@ -39,13 +39,13 @@ export function watchFirstRow(): void {
 }
 
 function drawSettings(): void {
-  const { currentConfig, isEditMode, isChangingWorkspaces } = dashboard;
+  const { currentConfig, isEditMode } = dashboard;
   const names = currentConfig?.workspaces.map(({ id, title, icon, archived }) => [id, title, icon, archived]);
   const shownId = getActiveWorkspace()?.id ?? "";
   const slots: Slot[] = [
     {
       key: "switcher",
-      data: [names, shownId, isEditMode, isChangingWorkspaces, describeEditors([shownId])],
+      data: [names, shownId, isEditMode, describeEditors([shownId])],
       draw: createWorkspaceSwitcher,
     },
   ];
@@ -53,7 +53,7 @@ function drawSettings(): void {
   if (addPanel) slots.push({ key: "add", data: describeEditors([""]), draw: () => addPanel });
   const archived = getArchivedWorkspaces();
   if (isEditMode && archived.length > 0) {
-    slots.push({ key: "archive", data: [archived, isChangingWorkspaces], draw: createArchivedWorkspacesPanel });
+    slots.push({ key: "archive", data: archived, draw: createArchivedWorkspacesPanel });
   }
   const focused = document.activeElement?.closest("#appSettings *");
   const successor = focused?.closest<HTMLElement>("[data-successor]")?.dataset.successor;
@@ -68,8 +68,7 @@ function drawSettings(): void {
 function drawGrid(): void {
   const workspace = getActiveWorkspace();
   if (!workspace) return;
-  // Whatever other windows look at, and whichever workspaces come back: but the one whose archiving fails is shown again.
-  if (!dashboard.isChangingWorkspaces) dashboard.shownWorkspaceId = workspace.id;
+  dashboard.shownWorkspaceId = workspace.id; // whatever other windows look at, and whichever workspaces come back
   const slots = workspace.blocks.map((card, index) => createCardSlot(workspace.id, card, index));
   slots.splice(1, 0, {
     key: "widget",

@@ -12,8 +12,6 @@ export interface DashboardState {
   isEditMode: boolean;
   /** Set by `dashboard.ts`, for as long as the page works on the stored data. */
   normalModeActive: boolean;
-  /** Set by `workspaces.ts` while it creates, archives, restores or deletes one: the controls for it are disabled. */
-  isChangingWorkspaces: boolean;
 }
 
 export const dashboard: DashboardState = {
@@ -22,5 +20,4 @@ export const dashboard: DashboardState = {
   shownWorkspaceId: null,
   isEditMode: false,
   normalModeActive: false,
-  isChangingWorkspaces: false,
 };

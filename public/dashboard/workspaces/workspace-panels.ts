@@ -5,11 +5,11 @@ import { createIconButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { getArchivedWorkspaces } from "../document.ts";
 import { closeEditor, openEditor } from "../editors.ts";
 import { getLinksCountText } from "../links/link-display.ts";
 import { render } from "../render.ts";
-import { dashboard } from "../state.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";
 import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
 
@@ -73,14 +73,16 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
   const { id, title, icon, blocks } = workspace;
   const linksCount = blocks.reduce((count, card) => count + card.links.length, 0);
   const restoreButton = createIconButton("↩", "Восстановить workspace", "push-end");
-  restoreButton.ariaDisabled = String(dashboard.isChangingWorkspaces); // not `disabled`, which would take the focus away
   restoreButton.addEventListener("click", () => {
-    restoreArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось восстановить workspace."));
+    whileBusy(restoreButton, () => restoreArchivedWorkspace(id)).catch((error) =>
+      showErrorNotification(error, "Не удалось восстановить workspace."),
+    );
   });
   const deleteButton = createIconButton("🗑", "Удалить workspace навсегда", "icon-button-danger");
-  deleteButton.ariaDisabled = String(dashboard.isChangingWorkspaces);
   deleteButton.addEventListener("click", () => {
-    deleteArchivedWorkspace(id).catch((error) => showErrorNotification(error, "Не удалось удалить workspace."));
+    whileBusy(deleteButton, () => deleteArchivedWorkspace(id)).catch((error) =>
+      showErrorNotification(error, "Не удалось удалить workspace."),
+    );
   });
   return element(
     "div",

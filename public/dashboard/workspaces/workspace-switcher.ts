@@ -3,6 +3,7 @@ import { createButton, createIconButton, labelButton, setPressed } from "../../u
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { rememberSeen } from "../as-seen.ts";
 import { findWorkspace, getActiveWorkspace } from "../document.ts";
 import { closeEditor, closeOrContinue, findEditor, openEditor } from "../editors.ts";
@@ -70,7 +71,6 @@ function createSwitchButton(workspace: WorkspaceRecord): HTMLElement {
 function createAddButton(): HTMLElement {
   const button = createButton("workspace-button", icon("＋"), "Новый");
   labelButton(button, ADD_WORKSPACE_LABEL);
-  button.disabled = dashboard.isChangingWorkspaces;
   button.addEventListener("click", () => {
     if (!closeOrContinue("newWorkspace", "")) openWorkspaceAddPanel();
   });
@@ -86,9 +86,8 @@ function createEditButton({ id }: WorkspaceRecord): HTMLElement {
 function createArchiveButton(workspace: WorkspaceRecord): HTMLElement {
   const button = createButton("settings-button button-small", icon("📦"), "Убрать");
   labelButton(button, "Убрать workspace в архив");
-  button.ariaDisabled = String(dashboard.isChangingWorkspaces); // not `disabled`, which would take the focus away
   button.addEventListener("click", () => {
-    archiveWorkspace(workspace.id).catch((error) =>
+    whileBusy(button, () => archiveWorkspace(workspace.id)).catch((error) =>
       showErrorNotification(error, "Не удалось убрать workspace в архив."),
     );
   });

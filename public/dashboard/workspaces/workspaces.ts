@@ -9,7 +9,7 @@ import { demand, findWorkspace, getActiveWorkspace, workspaceContainsProjectCard
 import { closeEditor, closeUntouchedEditors, findEditor } from "../editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
-import { type SaveOptions, saveAndRender } from "../saving.ts";
+import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 
 /** Every window has its own place, and whatever can't be saved, every workspace can be looked at. */
@@ -25,7 +25,7 @@ export function showWorkspace({ id, title }: WorkspaceRecord): void {
 
 export async function createWorkspace(title: string, icon: string): Promise<void> {
   const config = dashboard.currentConfig;
-  if (!config || dashboard.isChangingWorkspaces) return;
+  if (!config) return;
 
   const uniqueTitle = createUniqueWorkspaceTitle(title, config.workspaces);
   const takenIds = new Set(config.workspaces.map((workspace) => workspace.id));
@@ -36,10 +36,14 @@ export async function createWorkspace(title: string, icon: string): Promise<void
     blocks: normalizeWorkspaceBlocks([]),
   };
   // The panel stays as it is until the workspace exists: after a failure the title need not be typed again.
-  await changeWorkspaces(`Workspace создан: ${uniqueTitle}`, (draft) => {
-    if (findWorkspace(workspace.id, draft)?.title !== uniqueTitle) draft.workspaces.push(workspace);
-    draft.activeWorkspaceId = workspace.id;
-  });
+  await saveAndRender(
+    `Workspace создан: ${uniqueTitle}`,
+    (draft) => {
+      if (findWorkspace(workspace.id, draft)?.title !== uniqueTitle) draft.workspaces.push(workspace);
+      draft.activeWorkspaceId = workspace.id;
+    },
+    { undoOnFailure: true },
+  );
   // Only now: until its cards have their identifiers, nothing could be changed there. Who has gone on elsewhere stays there.
   const panel = findEditor("newWorkspace", "");
   const hasGoneOn = document.activeElement !== document.body && !panel?.contains(document.activeElement);
@@ -50,7 +54,7 @@ export async function createWorkspace(title: string, icon: string): Promise<void
 
 export async function archiveWorkspace(workspaceId: string): Promise<void> {
   const config = dashboard.currentConfig;
-  if (!config || dashboard.isChangingWorkspaces) return;
+  if (!config) return;
   const open = config.workspaces.filter((workspace) => workspace.archived !== true);
   if (open.length <= 1) {
     showNotification({
@@ -75,8 +79,8 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   });
   if (!isConfirmed) return;
 
-  await changeWorkspaces(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true), {
-    drawFirst: true,
+  await saveAndRender(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true), {
+    undoOnFailure: true,
   });
   showNotification({
     type: "success",
@@ -87,23 +91,23 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
 
 export async function restoreArchivedWorkspace(workspaceId: string): Promise<void> {
   const workspace = findWorkspace(workspaceId);
-  if (workspace?.archived !== true || dashboard.isChangingWorkspaces) return;
+  if (workspace?.archived !== true) return;
 
   dashboard.shownWorkspaceId = workspaceId;
-  await changeWorkspaces(
+  await saveAndRender(
     `Workspace восстановлен: ${workspace.title}`,
     (draft) => {
       setArchived(draft, workspaceId, false);
       draft.activeWorkspaceId = workspaceId;
     },
-    { drawFirst: true },
+    { undoOnFailure: true },
   );
 }
 
 /** Deletes a workspace for good; true when that was done. */
 export async function deleteArchivedWorkspace(workspaceId: string): Promise<boolean> {
   const workspace = findWorkspace(workspaceId);
-  if (!workspace || dashboard.isChangingWorkspaces) return false;
+  if (!workspace) return false;
   if (workspace.archived !== true) {
     showNotification({
       type: "warning",
@@ -151,21 +155,19 @@ export async function saveWorkspaceMeta(
 /** Its projects leave the dashboard, so the tasks that name them are settled in the same step. */
 async function deleteArchivedWorkspaceWithProjects(workspace: WorkspaceRecord): Promise<boolean> {
   const name = workspace.title;
-  const isDeleted = await oneAtATime(() =>
-    changeProjects(
-      { type: "delete_archived_workspace", workspaceId: workspace.id },
-      { analysing: "Анализирую связи проектов...", cancelled: "Удаление отменено" },
-      {
-        eyebrow: "Удаление Workspace",
-        title: `Удалить «${name}» навсегда?`,
-        text: "Workspace и все его карточки исчезнут из Dashboard. Для связанных задач выберите безопасное решение.",
-        description: "Операция сохранит config.json и tasks.json как единое согласованное изменение.",
-        confirmLabel: "Удалить навсегда",
-        cancelLabel: "Отмена",
-        danger: true,
-        confirmWhenNoResolution: true,
-      },
-    ),
+  const isDeleted = await changeProjects(
+    { type: "delete_archived_workspace", workspaceId: workspace.id },
+    { analysing: "Анализирую связи проектов...", cancelled: "Удаление отменено" },
+    {
+      eyebrow: "Удаление Workspace",
+      title: `Удалить «${name}» навсегда?`,
+      text: "Workspace и все его карточки исчезнут из Dashboard. Для связанных задач выберите безопасное решение.",
+      description: "Операция сохранит config.json и tasks.json как единое согласованное изменение.",
+      confirmLabel: "Удалить навсегда",
+      cancelLabel: "Отмена",
+      danger: true,
+      confirmWhenNoResolution: true,
+    },
   );
   if (!isDeleted) return false;
   showStatus(`Workspace удалён: ${name}`, "success");
@@ -189,14 +191,14 @@ async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord)
   });
   if (!isConfirmed) return false;
 
-  await changeWorkspaces(
+  await saveAndRender(
     `Workspace удалён: ${name}`,
     (draft) => {
       const current = findWorkspace(workspace.id, draft);
       if (current && !current.archived) throw new Error("Workspace восстановлен в другом окне, поэтому он не удалён.");
       draft.workspaces = draft.workspaces.filter(({ id }) => id !== workspace.id);
     },
-    { drawFirst: true },
+    { undoOnFailure: true },
   );
   showNotification({
     type: "success",
@@ -204,25 +206,6 @@ async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord)
     message: `"${name}" удалён. Версия хранилища Task не изменилась.`,
   });
   return true;
-}
-
-function changeWorkspaces(
-  message: string,
-  change: (draft: DashboardConfig) => void,
-  options: SaveOptions = {},
-): Promise<void> {
-  return oneAtATime(() => saveAndRender(message, change, { ...options, undoOnFailure: true }));
-}
-
-/** While one workspace is being created, archived, restored or deleted, a second press must not repeat it. */
-async function oneAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
-  dashboard.isChangingWorkspaces = true;
-  try {
-    return await change();
-  } finally {
-    dashboard.isChangingWorkspaces = false;
-    render();
-  }
 }
 
 /** When the active workspace goes into the archive, normalising makes the first open one active. */
