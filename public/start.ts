@@ -78,14 +78,10 @@ export function createPage() {
 
 async function startPage(page: Neighbours & { tasks: Tracker; recovery: RecoveryCenter }): Promise<void> {
   const { runtime, capabilities, tasks, recovery } = page;
-  /** The state of the gate under which both documents were loaded; a restore always leaves another one. */
-  let loadedUnder: string | null = null;
 
   async function activateNormal(health: HealthReport, restored: RestoreResult | null): Promise<void> {
     if (!capabilities.allows("dashboard")) throw new Error("Локальный сервер не разрешает запуск Dashboard.");
-    const gateState = `${health.startedAt} ${health.gateVersion}`;
-    await startDashboard(restored, gateState === loadedUnder);
-    loadedUnder = gateState;
+    await startDashboard(health, restored);
     clearFatalError();
     // An open recovery center stays on what it has to say, unless it is there only because nothing else could be, or
     // its restore has just been confirmed.

@@ -3,7 +3,6 @@ import { page } from "./neighbours.ts";
 import { renderNews } from "./render.ts";
 import { loadConfig } from "./requests.ts";
 import { saveLeftovers, saveQueue } from "./saving.ts";
-import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
 /**
@@ -19,7 +18,7 @@ export async function catchUp(): Promise<void> {
     const { mode, startedAt, gateVersion, taskStorage } = health;
     if (mode !== known.mode || startedAt !== known.startedAt || gateVersion !== known.gateVersion) {
       await runtime.transitionToHealth(health, { reason: "page-visible" });
-    } else if (dashboard.normalModeActive) {
+    } else if (mode === "normal") {
       if (saveQueue.hasFailed()) await saveLeftovers(); // what was in the way may be gone: a locked file, a full disk
       if (await saveQueue.replace(loadConfig)) {
         await renderNews(); // the window may have been looked at by a press on one of its buttons

@@ -1,6 +1,7 @@
 /** The dashboard as the rest of the page starts, shows and leaves it. */
 
 import type { CardsApplyResult } from "../../model/ai-bridge/cards-import.ts";
+import type { HealthReport } from "../../model/health.ts";
 import { otherWindows } from "../other-windows.ts";
 import type { RestoreResult } from "../runtime/runtime.ts";
 import { cancelDrag } from "../ui/drag.ts";
@@ -16,11 +17,12 @@ import { reloadConfig, updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
 import { findUnsavedChange, hasUnsavedChange, saveLeftovers } from "./saving.ts";
-import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const ENTRY_MS = 700;
-let isEntryPlayed = false;
+
+/** The state of the gate under which both documents were loaded; a restore always leaves another one. */
+let loadedUnder: string | null = null;
 
 /** Sets up what works in every mode: nothing here reads the stored data. */
 export function setUpDashboard(neighbours: Neighbours): void {
@@ -41,29 +43,31 @@ export function setUpDashboard(neighbours: Neighbours): void {
   window.addEventListener("focus", lookAgain); // of two windows side by side none is ever hidden
 }
 
-/** Brings the dashboard to its first view. `isCurrent` says that both documents are still as they were loaded. */
-export async function startDashboard(restored: RestoreResult | null, isCurrent: boolean): Promise<void> {
-  const { capabilities } = page;
-  if (!dashboard.normalModeActive || !isCurrent) {
-    const showsTasks = capabilities.allows("taskBoard") || capabilities.allows("taskWidget");
-    // What still can't be saved stays on the page: it is the next save that decides whether it builds on an old version.
-    const config = restored
-      ? updateConfig(restored)
-      : saveLeftovers().then(
-          () => updateConfig(),
-          (error) => console.warn(error),
-        );
-    await Promise.all([config, showsTasks && updateTasks()]);
-  }
+/** Brings the dashboard to its first view. */
+export async function startDashboard(health: HealthReport, restored: RestoreResult | null): Promise<void> {
+  const gateState = `${health.startedAt} ${health.gateVersion}`;
+  const isFirstView = loadedUnder === null;
+  if (gateState !== loadedUnder) await loadDocuments(restored);
+  loadedUnder = gateState;
   returnToView();
-  dashboard.normalModeActive = true;
-  if (!isEntryPlayed) playEntryAnimation();
-  isEntryPlayed = true;
+  if (isFirstView) playEntryAnimation();
+}
+
+async function loadDocuments(restored: RestoreResult | null): Promise<void> {
+  const { capabilities } = page;
+  const showsTasks = capabilities.allows("taskBoard") || capabilities.allows("taskWidget");
+  // What still can't be saved stays on the page: it is the next save that decides whether it builds on an old version.
+  const config = restored
+    ? updateConfig(restored)
+    : saveLeftovers().then(
+        () => updateConfig(),
+        (error) => console.warn(error),
+      );
+  await Promise.all([config, showsTasks && updateTasks()]);
 }
 
 /** The document and what is open for editing stay as they are. */
 export function suspendDashboard(): void {
-  dashboard.normalModeActive = false;
   page.tours.leaveScreen();
   cancelDrag();
 }
@@ -81,7 +85,7 @@ export async function reloadAfterCardsImport(result: Pick<CardsApplyResult, "rel
 
 /** Tells the tours that the dashboard is there, if it is. */
 export function announceDashboard(): void {
-  if (!dashboard.normalModeActive || !isScreenShown("dashboardScreen")) return;
+  if (!isScreenShown("dashboardScreen")) return;
   page.tours.notifyScreenReady("dashboard", {
     root: screenElement("dashboardScreen"),
     autoStart: true,

@@ -10,8 +10,6 @@ export interface DashboardState {
   shownWorkspaceId: string | null;
   /** Switched by `edit-mode.ts`. */
   isEditMode: boolean;
-  /** Set by `dashboard.ts`, for as long as the page works on the stored data. */
-  normalModeActive: boolean;
 }
 
 export const dashboard: DashboardState = {
@@ -19,5 +17,4 @@ export const dashboard: DashboardState = {
   lastAuthoritativeConfig: null,
   shownWorkspaceId: null,
   isEditMode: false,
-  normalModeActive: false,
 };

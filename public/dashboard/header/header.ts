@@ -59,7 +59,6 @@ function drawEditMode(): void {
 
 function replayTour(event: MouseEvent): void {
   const root = document.getElementById("dashboardScreen");
-  if (!dashboard.normalModeActive || !root || root.hidden) return;
   page.tours.start("dashboard", { force: true, trigger: event.currentTarget as HTMLElement, root });
 }
 
