@@ -1,16 +1,13 @@
-/**
- * Which tours the user has seen. The server has another port at each start, and a browser keeps a storage for each port;
- * cookies know no ports. So the progress goes into both, and the cookie counts.
- */
+/** Which tours the user has seen. */
 
 import { cloneJson, isPlainObject } from "../../model/json.ts";
+import { createLastingStore, type KeyValueStore } from "../ui/lasting-store.ts";
 import { isTourVersion, toText } from "./registry.ts";
 
 export const STORAGE_KEY = "tamselQuillet.onboarding.v2";
 /** Where earlier releases noted that the dashboard's tour was seen. */
 export const LEGACY_DASHBOARD_KEY = "tamselQuillet.onboarding.v1.completed";
 export const COOKIE_PREFIX = "tamselQuilletOnboarding.";
-const COOKIE_MAX_AGE_SECONDS = 315360000;
 const SCHEMA_VERSION = 1;
 const ALLOWED_STATUSES = ["completed", "skipped"] as const;
 
@@ -27,8 +24,6 @@ export interface TourProgress {
   /** By the screen of the tour. */
   tours: Record<string, TourProgressEntry>;
 }
-
-export type KeyValueStore = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 interface StorageOptions {
   storage?: KeyValueStore | null;
@@ -170,49 +165,7 @@ function findEntry({ tours }: TourProgress, screenId: string): TourProgressEntry
   return Object.hasOwn(tours, screenId) ? (tours[screenId] ?? null) : null;
 }
 
-/** The page's storage and its cookies as one store; each may be missing. */
+/** The store that a page's progress lasts in. */
 export function createPersistentBrowserStorage(page: Pick<Window, "localStorage" | "document">): KeyValueStore {
-  const storage = attempt(() => page.localStorage);
-  const nameOf = (key: string) => `${COOKIE_PREFIX}${encodeURIComponent(key)}`;
-
-  function readCookie(key: string): string | null {
-    const start = `${nameOf(key)}=`;
-    const cookies = attempt(() => page.document.cookie) ?? "";
-    const cookie = cookies.split(";").find((text) => text.trim().startsWith(start));
-    return cookie === undefined ? null : attempt(() => decodeURIComponent(cookie.trim().slice(start.length)));
-  }
-
-  function writeCookie(key: string, text: string, seconds: number): void {
-    const cookie = `${nameOf(key)}=${encodeURIComponent(text)}; Path=/; Max-Age=${seconds}; SameSite=Strict`;
-    attempt(() => {
-      page.document.cookie = cookie;
-    });
-  }
-
-  return {
-    getItem(key) {
-      const cookie = readCookie(key);
-      if (cookie !== null) return cookie;
-      const stored = attempt(() => storage?.getItem(key)) ?? null;
-      if (stored !== null) writeCookie(key, stored, COOKIE_MAX_AGE_SECONDS);
-      return stored;
-    },
-    setItem(key, text) {
-      attempt(() => storage?.setItem(key, text));
-      writeCookie(key, text, COOKIE_MAX_AGE_SECONDS);
-    },
-    removeItem(key) {
-      attempt(() => storage?.removeItem(key));
-      writeCookie(key, "", 0);
-    },
-  };
-}
-
-/** What the browser refuses is as good as absent. */
-function attempt<Result>(action: () => Result): Result | null {
-  try {
-    return action();
-  } catch {
-    return null;
-  }
+  return createLastingStore(page, COOKIE_PREFIX);
 }
