@@ -1,22 +1,13 @@
 /** How the recovery center names what the server tells by a word of its own. */
 
 import { ownMember } from "../../model/json.ts";
-import { CLOSED } from "../ui/api-error.ts";
+import { DISK_REFUSALS } from "../ui/api-error.ts";
 
 type Labels = Readonly<Record<string, string>>;
 
-/** What only the user can end, by the code that the system gives it. */
-const DISK_CAUSES: Labels = {
-  ENOSPC: "На диске не хватило места.",
-  EACCES: CLOSED,
-  EBUSY: CLOSED,
-  EPERM: CLOSED,
-  EROFS: CLOSED,
-};
-
-/** Adds such a cause to the message about what came of it. */
+/** Adds what the disk has refused, if it has, to the message about what came of it. */
 export function addCause(message: string, codes: unknown[]): string {
-  const cause = codes.map((code) => ownMember(DISK_CAUSES, String(code))).find(Boolean);
+  const cause = codes.map((code) => ownMember(DISK_REFUSALS, String(code))).find(Boolean);
   return cause ? `${message} ${cause}` : message;
 }
 

@@ -11,14 +11,15 @@ export interface PageApiErrorOptions {
   cause?: unknown;
 }
 
-export const CLOSED = "Файлы данных закрыты для записи: их держит другая программа, или на них не хватает прав.";
+const CLOSED = "Файлы данных закрыты для записи: их держит другая программа, или на них не хватает прав.";
 
-/** What the system itself says of them is English and names a path, but not what to do. */
-const DISK_REFUSALS: Readonly<Record<string, string>> = {
+/** What only the user can end. What the system itself says of it is English and names a path, but not what to do. */
+export const DISK_REFUSALS: Readonly<Record<string, string>> = {
   ENOSPC: "На диске не хватило места. Освободите его и повторите.",
   EACCES: CLOSED,
   EBUSY: CLOSED,
   EPERM: CLOSED,
+  EROFS: CLOSED,
 };
 
 /**
