@@ -2,6 +2,7 @@ import { isCardNoteEmpty } from "../../../model/card-note.ts";
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { createIconButton, setPressed } from "../../ui/buttons.ts";
 import { showNotification } from "../../ui/notifications.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import { findCard } from "../document.ts";
 
 /** Opens the card's note, and shows whether there is one. */
@@ -11,18 +12,13 @@ export function createCardNoteButton(card: CardRecord, blockIndex: number): HTML
   const button = createIconButton("📝", label, hasNote ? "card-note-button has-note" : "card-note-button");
   setPressed(button, hasNote);
   button.setAttribute("aria-haspopup", "dialog");
-  button.addEventListener("click", () => void openNote(card, blockIndex));
+  button.addEventListener("click", () => void whileBusy(button, () => openNote(card, blockIndex)));
   return button;
 }
 
-let isLoading = false;
-
 /** The editor is loaded with the first note. */
 async function openNote(card: CardRecord, blockIndex: number): Promise<void> {
-  if (isLoading) return; // a second click of an impatient hand
-  isLoading = true;
   const dialog = await import("./note-dialog.ts").catch((error) => console.error(error));
-  isLoading = false;
   if (dialog) {
     // Another window may have written into it since the button was drawn.
     dialog.openCardNoteDialog(findCard(card.id ?? "") ?? card, blockIndex);
