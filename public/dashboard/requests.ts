@@ -34,11 +34,8 @@ export async function openLocalLink({ type, value }: LinkRecord, fallbackMessage
 }
 
 export interface FaviconRefresh {
-  status: "ok";
   requested: number;
   refreshed: number;
-  failed: number;
-  failures: unknown[];
 }
 
 export function refreshFaviconCache(urls: string[]): Promise<FaviconRefresh> {
@@ -85,7 +82,7 @@ export async function requestDashboardJson<Body>(
 }
 
 /** Refuses a change on the page while the server would refuse it, so that nothing is sent. */
-export function assertNormalMutationAllowed(): void {
+function assertNormalMutationAllowed(): void {
   if (page.capabilities.allows("normalMutations")) return;
   throw new DashboardApiError("Операция недоступна, пока приложение находится в режиме восстановления.", {
     code: "RECOVERY_GATE_BLOCKED",

@@ -11,16 +11,6 @@ export function createField(caption: string, control: HTMLElement, ...hint: Chil
   );
 }
 
-/** Lets a field take the focus, all its text selected, once it is on the page: before the next key is heard. */
-export function focusField(field: HTMLInputElement | null, options?: FocusOptions): void {
-  queueMicrotask(() => {
-    // After a redraw the caret is back already, in the middle of what is being typed.
-    if (!field || document.activeElement === field) return;
-    field.focus(options);
-    field.select();
-  });
-}
-
 /** Enter finishes what is typed into a field, Escape gives it up. A word that is being composed needs both for itself. */
 export function listenForEnd(field: HTMLInputElement, finish: () => void, giveUp: () => void): void {
   const ends: Record<string, () => void> = { Enter: finish, Escape: giveUp };
