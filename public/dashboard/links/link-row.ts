@@ -1,9 +1,10 @@
 import type { LinkRecord } from "../../../model/dashboard.ts";
 import { createDeleteButton, createIconButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
-import { rememberSeen } from "../as-seen.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
+import { rememberSeen, type Seen } from "../as-seen.ts";
 import { findLink } from "../document.ts";
-import { closeEditor, findEditor, openEditor, returnEditor } from "../editors.ts";
+import { closeEditor, findEditor, openEditor } from "../editors.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
@@ -50,13 +51,13 @@ function createTools(linkKey: string): HTMLElement {
 }
 
 function createDeleteConfirmation(linkKey: string): HTMLElement {
-  const link = findLink(linkKey)?.link;
+  const seen = rememberSeen(findLink(linkKey)?.link);
   const confirmButton = createDeleteButton("Точно удалить");
   const cancelButton = createSmallButton("Отмена");
   const controls = { class: "link-item-controls", "data-successor": "Удалить ссылку" };
   const question = element("div", controls, confirmButton, cancelButton);
   for (const button of [confirmButton, cancelButton]) button.classList.add("button-small");
-  confirmButton.addEventListener("click", () => void deleteLink(linkKey, link));
+  confirmButton.addEventListener("click", () => void whileBusy(confirmButton, () => deleteLink(linkKey, seen)));
   cancelButton.addEventListener("click", () => {
     closeEditor(question);
     requestScrollToLink(linkKey);
@@ -65,36 +66,30 @@ function createDeleteConfirmation(linkKey: string): HTMLElement {
   return question;
 }
 
-async function deleteLink(linkKey: string, link: LinkRecord | undefined): Promise<void> {
-  const seen = rememberSeen(link);
+async function deleteLink(linkKey: string, seen: Seen<LinkRecord | undefined>): Promise<void> {
   const place = findLink(linkKey);
   if (!place) return;
   const cardId = place.card.id ?? "";
   const { links } = place.card;
   const neighbour = links[place.index - 1] ?? links[place.index + 1];
-  for (const kind of ["linkDeletion", "link"] as const) closeEditor(findEditor(kind, linkKey));
-  if (neighbour) requestScrollToLink(getLinkKey(neighbour));
-  else requestScrollToBlockBottom(cardId);
+  closeEditor(findEditor("link", linkKey));
   try {
-    // Drawn at once: a second press on the same button would delete the next link.
-    const saved = saveAndRender(
+    await saveAndRender(
       "Ссылка удалена",
       (draft) => {
         const place = findLink(linkKey, draft);
         if (!place) return; // deleted by a save whose answer was lost
-        seen.check(place.link, link);
+        seen.check(place.link, undefined);
         place.card.links.splice(place.index, 1);
       },
-      { undoOnFailure: true, drawFirst: true },
+      { undoOnFailure: true },
     );
-    if (document.activeElement === document.body) focusAddButton(cardId);
-    await saved;
   } catch {
-    // The status line tells it. The link waits for its confirmation again, if it is still there.
-    if (findLink(linkKey)) {
-      returnEditor({ kind: "linkDeletion", ownerId: linkKey, element: createDeleteConfirmation(linkKey) });
-    }
+    return; // the status line tells it, and the link still waits for its confirmation
   }
+  if (neighbour) requestScrollToLink(getLinkKey(neighbour));
+  else requestScrollToBlockBottom(cardId);
+  if (document.activeElement === document.body) focusAddButton(cardId);
 }
 
 /** No row follows the last one, which could take over the focus. */

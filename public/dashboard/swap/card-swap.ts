@@ -21,7 +21,7 @@ export async function swapCardsBetweenWorkspaces(sourceCardId: string, targetCar
       found.source.workspace.blocks[found.source.index] = found.target.card;
       found.target.workspace.blocks[found.target.index] = found.source.card;
     },
-    { drawFirst: true, undoOnFailure: true },
+    { undoOnFailure: true },
   );
   showNotification({
     type: "success",
