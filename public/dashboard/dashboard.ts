@@ -16,7 +16,7 @@ import { drawDashboard, watchFirstRow } from "./layout.ts";
 import { reloadConfig, updateConfig, updateTasks } from "./loading.ts";
 import { joinNeighbours, type Neighbours, page } from "./neighbours.ts";
 import { drawWith } from "./render.ts";
-import { findUnsavedChange, hasUnsavedChange, saveLeftovers } from "./saving.ts";
+import { findUnsavedChange, saveLeftovers, saveQueue } from "./saving.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
 const ENTRY_MS = 700;
@@ -31,7 +31,7 @@ export function setUpDashboard(neighbours: Neighbours): void {
   setUpHeader();
   watchFirstRow();
   watchTrouble(findUnsavedChange);
-  askBeforeLeaving(() => hasTypedText() || hasUnsavedChange());
+  askBeforeLeaving(() => hasTypedText() || saveQueue.hasUnsaved());
   updateHeaderControls();
   neighbours.capabilities.subscribe(updateHeaderControls);
   prepareScreen("dashboardScreen", catchUp);

@@ -64,7 +64,7 @@ function saveText(edited: EditedText, before: string, text: string): void {
     seen.check(edited.read(draft), text.trim());
     edited.write(draft, text.trim());
   };
-  saveAndRender(edited.message, change, { undoOnFailure: isUntouched }).catch((error) => {
+  saveAndRender(edited.message, change, { keepOnFailure: !isUntouched }).catch((error) => {
     if (isUntouched || wasDiscarded(error)) return;
     const isNews = error instanceof ChangedElsewhereError;
     returnEditor(createTextEditor(edited, text, isNews ? tellNews(error) : undefined));

@@ -22,13 +22,18 @@ export interface ConfigRequests {
   saveConfig(config: DashboardConfig, builtOn: string | null): Promise<DashboardAnswer<DashboardConfig>>;
 }
 
+export interface SaveOptions {
+  keepOnFailure?: boolean;
+}
+
 export interface SaveQueue {
   /**
    * Settles when the change is saved, or out of the working copy again. `change` may run more than once, each time on a
    * newer document, which may hold it already, as when the answer to a save was lost. It finds what it changes by
-   * identifier, and throws when that is no longer possible.
+   * identifier, and throws when that is no longer possible. With `keepOnFailure`, a change that can't be saved stays, and
+   * goes out with the next one; only then is it settled.
    */
-  save(change: (draft: DashboardConfig) => void, options?: { undoOnFailure?: boolean }): Promise<void>;
+  save(change: (draft: DashboardConfig) => void, options?: SaveOptions): Promise<void>;
   /**
    * Takes over a document that was not made here, once all saves have ended. What is not saved yet is made again on it.
    * Gives false when `obtain` brings none, or the one that is here already.
@@ -44,8 +49,7 @@ export interface SaveQueue {
 
 interface Change {
   apply(draft: DashboardConfig): void;
-  /** Without it, a change that can't be saved stays, and goes out with the next one. */
-  undoOnFailure: boolean;
+  keepOnFailure: boolean;
   /** Why its last save failed. */
   failure?: unknown;
   resolve(): void;
@@ -139,17 +143,17 @@ export function createSaveQueue(
     // What was changed since is in line already: its save decides about all of them.
     if (changes.length > own.length) return;
     for (const change of own) change.failure = error;
-    giveUp(own.filter((change) => change.undoOnFailure));
+    giveUp(own.filter((change) => !change.keepOnFailure));
     if (changes.length > 0) onKept(error);
   }
 
   return {
-    save(apply, { undoOnFailure = false } = {}) {
+    save(apply, { keepOnFailure = false } = {}) {
       return new Promise((resolve, reject) => {
         const before = copies.currentConfig;
         if (!before) throw new Error("There is no dashboard document to change yet.");
         copies.currentConfig = withChange(before, apply);
-        changes = [...changes, { apply, undoOnFailure, resolve, reject }];
+        changes = [...changes, { apply, keepOnFailure, resolve, reject }];
         void inTurn(sendChanges);
       });
     },

@@ -4,7 +4,7 @@ import { whenReleased } from "../ui/press.ts";
 import { type StatusType, showStatus } from "../ui/status-line.ts";
 import { render } from "./render.ts";
 import { loadConfig, saveConfig } from "./requests.ts";
-import { createSaveQueue } from "./save-queue.ts";
+import { createSaveQueue, type SaveOptions } from "./save-queue.ts";
 import { dashboard } from "./state.ts";
 import { updateProjectsOfTasks } from "./task-projects.ts";
 
@@ -17,37 +17,22 @@ export function findUnsavedChange(): string | null {
   return saveQueue.hasFailed() ? FAILURE_TEXT : null;
 }
 
-export function hasUnsavedChange(): boolean {
-  return saveQueue.hasUnsaved();
-}
-
 /** Another try for what a failed save has left here: the document that is about to be loaded would take its place. */
 export async function saveLeftovers(): Promise<void> {
-  if (hasUnsavedChange()) await saveAndRender("Изменения сохранены", () => {}, { undoOnFailure: true });
-}
-
-export interface SaveOptions {
-  /**
-   * A failed save takes the change back. Without it the change stays and goes out with the next save; only then is it
-   * settled.
-   */
-  undoOnFailure?: boolean;
-  /** Shows the change at once instead of when it is saved. */
-  drawFirst?: boolean;
+  if (saveQueue.hasUnsaved()) await saveAndRender("Изменения сохранены", () => {});
 }
 
 /**
- * The one road by which the dashboard is changed. `change` gets a draft of the document and changes it at once; the
- * screen follows when it is saved. It finds what it changes by identifier, as it may run again on a newer document.
- * Fails when the change is not made, which the status line has told by then.
+ * The one road by which the dashboard is changed. `change` gets a draft of the document and changes it at once; the screen
+ * follows when that is saved, or with the next drawing. It finds what it changes by identifier, as it may run again on a
+ * newer document. Fails when the change is not made, which the status line has told by then.
  */
 export async function saveAndRender(
   message: string,
   change: (draft: DashboardConfig) => void,
-  { undoOnFailure = false, drawFirst = false }: SaveOptions = {},
+  options?: SaveOptions,
 ): Promise<void> {
-  const saved = saveQueue.save(change, { undoOnFailure });
-  if (drawFirst) render();
+  const saved = saveQueue.save(change, options);
   showStatus("Сохраняю изменения...", "loading", 0);
   try {
     // A button that is replaced while it is pressed would never get its click, and a drag would be broken off.

@@ -6,6 +6,7 @@ import { showErrorNotification } from "../../ui/notifications.ts";
 import { demand, findCard, findCardPlace, getActiveWorkspaceBlocks } from "../document.ts";
 import { describeEditors } from "../editors.ts";
 import { getLinkKey } from "../links/link-keys.ts";
+import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { type CardSlot, getProjectCardTargetIndex } from "./card-target.ts";
 
@@ -115,15 +116,12 @@ function moveCardByKey(cardId: string, steps: number): void {
 
 /** `place` goes with the message, for those who don't see the card move. */
 function moveCard(cardId: string, to: number, place = ""): void {
-  saveAndRender(
-    `Карточка перемещена${place}`,
-    (draft) => {
-      const { workspace, index } = demand(findCardPlace(cardId, draft));
-      workspace.blocks.splice(to, 0, ...workspace.blocks.splice(index, 1));
-    },
-    { drawFirst: true, undoOnFailure: true },
-  ).catch((error) => {
+  saveAndRender(`Карточка перемещена${place}`, (draft) => {
+    const { workspace, index } = demand(findCardPlace(cardId, draft));
+    workspace.blocks.splice(to, 0, ...workspace.blocks.splice(index, 1));
+  }).catch((error) => {
     console.error(error);
     showErrorNotification(error, "Не удалось сохранить новый порядок карточек.");
   });
+  render(); // it stays where it was put while that is being saved
 }

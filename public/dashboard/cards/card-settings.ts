@@ -120,14 +120,10 @@ function createStatusSetting(card: CardRecord): HTMLElement {
 }
 
 async function saveCardProjectStatus(cardId: string, status: ProjectStatus): Promise<void> {
-  await saveAndRender(
-    `Статус проекта: ${getProjectStatusConfig(status).label}`,
-    (draft) => {
-      const card = demand(findCard(cardId, draft));
-      if (card.kind === "project") card.projectMeta = { ...card.projectMeta, status };
-    },
-    { undoOnFailure: true },
-  );
+  await saveAndRender(`Статус проекта: ${getProjectStatusConfig(status).label}`, (draft) => {
+    const card = demand(findCard(cardId, draft));
+    if (card.kind === "project") card.projectMeta = { ...card.projectMeta, status };
+  });
 }
 
 /** The card has been drawn anew by now. */

@@ -5,6 +5,7 @@ import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { demand, findCard, findLink, getActiveWorkspaceBlocks } from "../document.ts";
 import { findEditor } from "../editors.ts";
+import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";
 
@@ -152,16 +153,13 @@ function moveLinkByKey(linkKey: string, cards: number, links: number): void {
 
 /** `place` goes with the message, for those who don't see the link move. */
 function moveLink(linkKey: string, cardId: string, linkIndex: number, place = ""): void {
-  saveAndRender(
-    `Ссылка перемещена${place}`,
-    (draft) => {
-      const { card, index, link } = demand(findLink(linkKey, draft));
-      card.links.splice(index, 1);
-      demand(findCard(cardId, draft)).links.splice(linkIndex, 0, link);
-    },
-    { drawFirst: true, undoOnFailure: true },
-  ).catch((error) => {
+  saveAndRender(`Ссылка перемещена${place}`, (draft) => {
+    const { card, index, link } = demand(findLink(linkKey, draft));
+    card.links.splice(index, 1);
+    demand(findCard(cardId, draft)).links.splice(linkIndex, 0, link);
+  }).catch((error) => {
     console.error(error);
     showErrorNotification(error, "Не удалось сохранить новый порядок ссылок.");
   });
+  render(); // it stays where it was put while that is being saved
 }

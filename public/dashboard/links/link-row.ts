@@ -74,16 +74,12 @@ async function deleteLink(linkKey: string, seen: Seen<LinkRecord | undefined>): 
   const neighbour = links[place.index - 1] ?? links[place.index + 1];
   closeEditor(findEditor("link", linkKey));
   try {
-    await saveAndRender(
-      "Ссылка удалена",
-      (draft) => {
-        const place = findLink(linkKey, draft);
-        if (!place) return; // deleted by a save whose answer was lost
-        seen.check(place.link, undefined);
-        place.card.links.splice(place.index, 1);
-      },
-      { undoOnFailure: true },
-    );
+    await saveAndRender("Ссылка удалена", (draft) => {
+      const place = findLink(linkKey, draft);
+      if (!place) return; // deleted by a save whose answer was lost
+      seen.check(place.link, undefined);
+      place.card.links.splice(place.index, 1);
+    });
   } catch {
     return; // the status line tells it, and the link still waits for its confirmation
   }

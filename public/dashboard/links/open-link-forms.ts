@@ -15,9 +15,7 @@ export function openAddLinkForm(cardId: string): void {
     mode: "add",
     initialLink: { label: "", type: "url", value: "" },
     async onSave(link) {
-      await saveAndRender("Ссылка добавлена", (draft) => putLink(draft, cardId, setLinkKey({ ...link }, linkKey)), {
-        undoOnFailure: true,
-      });
+      await saveAndRender("Ссылка добавлена", (draft) => putLink(draft, cardId, setLinkKey({ ...link }, linkKey)));
       closeEditor(element);
       requestScrollToLink(linkKey);
       render();
@@ -69,13 +67,9 @@ function openEditLinkForm(linkKey: string, link: LinkRecord): void {
 }
 
 function replaceLink(linkKey: string, seen: Seen<LinkRecord>, edited: LinkRecord): Promise<void> {
-  return saveAndRender(
-    "Ссылка сохранена",
-    (draft) => {
-      const { card, index, link } = demand(findLink(linkKey, draft));
-      seen.check(link, edited);
-      card.links[index] = setLinkKey({ ...edited }, linkKey);
-    },
-    { undoOnFailure: true },
-  );
+  return saveAndRender("Ссылка сохранена", (draft) => {
+    const { card, index, link } = demand(findLink(linkKey, draft));
+    seen.check(link, edited);
+    card.links[index] = setLinkKey({ ...edited }, linkKey);
+  });
 }

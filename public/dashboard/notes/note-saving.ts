@@ -34,7 +34,7 @@ export function createNoteSaver(card: CardRecord, blockIndex: number): (editor: 
     try {
       // The page may have been refused once and not have looked since.
       if (!page.capabilities.allows("normalMutations")) await page.runtime.refreshHealth();
-      await saveAndRender("Заметка карточки сохранена", (draft) => putNote(note, draft), { undoOnFailure: true });
+      await saveAndRender("Заметка карточки сохранена", (draft) => putNote(note, draft));
       showNotification({ type: "success", title: "Заметка сохранена", message: card.title });
       return true;
     } catch (error) {

@@ -13,16 +13,12 @@ export function getCardSwapTargetWorkspaces(sourceWorkspaceId: string | undefine
 /** Lets two cards of different workspaces change places, whole as they are. */
 export async function swapCardsBetweenWorkspaces(sourceCardId: string, targetCardId: string): Promise<void> {
   const { source, target } = findCards(sourceCardId, targetCardId, dashboard.currentConfig);
-  await saveAndRender(
-    "Карточки обменяны",
-    (draft) => {
-      const found = findCards(sourceCardId, targetCardId, draft);
-      if (found.source.workspace.id === target.workspace.id) return; // done by a save whose answer was lost
-      found.source.workspace.blocks[found.source.index] = found.target.card;
-      found.target.workspace.blocks[found.target.index] = found.source.card;
-    },
-    { undoOnFailure: true },
-  );
+  await saveAndRender("Карточки обменяны", (draft) => {
+    const found = findCards(sourceCardId, targetCardId, draft);
+    if (found.source.workspace.id === target.workspace.id) return; // done by a save whose answer was lost
+    found.source.workspace.blocks[found.source.index] = found.target.card;
+    found.target.workspace.blocks[found.target.index] = found.source.card;
+  });
   showNotification({
     type: "success",
     title: "Карточки обменяны",

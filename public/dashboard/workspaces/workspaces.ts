@@ -18,9 +18,10 @@ export function showWorkspace({ id, title }: WorkspaceRecord): void {
   closeUntouchedEditors();
   dashboard.shownWorkspaceId = id;
   render();
-  saveAndRender(`Workspace: ${title}`, (draft) => {
+  const rememberPlace = (draft: DashboardConfig) => {
     draft.activeWorkspaceId = id; // for the next start
-  }).catch((error) => console.warn(error));
+  };
+  saveAndRender(`Workspace: ${title}`, rememberPlace, { keepOnFailure: true }).catch((error) => console.warn(error));
 }
 
 export async function createWorkspace(title: string, icon: string): Promise<void> {
@@ -36,14 +37,10 @@ export async function createWorkspace(title: string, icon: string): Promise<void
     blocks: normalizeWorkspaceBlocks([]),
   };
   // The panel stays as it is until the workspace exists: after a failure the title need not be typed again.
-  await saveAndRender(
-    `Workspace создан: ${uniqueTitle}`,
-    (draft) => {
-      if (findWorkspace(workspace.id, draft)?.title !== uniqueTitle) draft.workspaces.push(workspace);
-      draft.activeWorkspaceId = workspace.id;
-    },
-    { undoOnFailure: true },
-  );
+  await saveAndRender(`Workspace создан: ${uniqueTitle}`, (draft) => {
+    if (findWorkspace(workspace.id, draft)?.title !== uniqueTitle) draft.workspaces.push(workspace);
+    draft.activeWorkspaceId = workspace.id;
+  });
   // Only now: until its cards have their identifiers, nothing could be changed there. Who has gone on elsewhere stays there.
   const panel = findEditor("newWorkspace", "");
   const hasGoneOn = document.activeElement !== document.body && !panel?.contains(document.activeElement);
@@ -79,9 +76,7 @@ export async function archiveWorkspace(workspaceId: string): Promise<void> {
   });
   if (!isConfirmed) return;
 
-  await saveAndRender(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true), {
-    undoOnFailure: true,
-  });
+  await saveAndRender(`Workspace убран в архив: ${name}`, (draft) => setArchived(draft, workspaceId, true));
   showNotification({
     type: "success",
     title: "Workspace перемещён в архив",
@@ -94,14 +89,10 @@ export async function restoreArchivedWorkspace(workspaceId: string): Promise<voi
   if (workspace?.archived !== true) return;
 
   dashboard.shownWorkspaceId = workspaceId;
-  await saveAndRender(
-    `Workspace восстановлен: ${workspace.title}`,
-    (draft) => {
-      setArchived(draft, workspaceId, false);
-      draft.activeWorkspaceId = workspaceId;
-    },
-    { undoOnFailure: true },
-  );
+  await saveAndRender(`Workspace восстановлен: ${workspace.title}`, (draft) => {
+    setArchived(draft, workspaceId, false);
+    draft.activeWorkspaceId = workspaceId;
+  });
 }
 
 /** Deletes a workspace for good; true when that was done. */
@@ -139,17 +130,13 @@ export async function saveWorkspaceMeta(
   if (!config || !findWorkspace(workspaceId)) return;
 
   const uniqueTitle = createUniqueWorkspaceTitle(newTitle, config.workspaces, workspaceId);
-  await saveAndRender(
-    `Workspace обновлён: ${uniqueTitle}`,
-    (draft) => {
-      const workspace = demand(findWorkspace(workspaceId, draft));
-      const { title, icon } = workspace;
-      const wanted = { title: uniqueTitle, icon: newIcon.trim() };
-      seen.check({ title, icon }, wanted);
-      Object.assign(workspace, wanted);
-    },
-    { undoOnFailure: true },
-  );
+  await saveAndRender(`Workspace обновлён: ${uniqueTitle}`, (draft) => {
+    const workspace = demand(findWorkspace(workspaceId, draft));
+    const { title, icon } = workspace;
+    const wanted = { title: uniqueTitle, icon: newIcon.trim() };
+    seen.check({ title, icon }, wanted);
+    Object.assign(workspace, wanted);
+  });
 }
 
 /** Its projects leave the dashboard, so the tasks that name them are settled in the same step. */
@@ -191,15 +178,11 @@ async function deleteArchivedWorkspaceWithConfigSave(workspace: WorkspaceRecord)
   });
   if (!isConfirmed) return false;
 
-  await saveAndRender(
-    `Workspace удалён: ${name}`,
-    (draft) => {
-      const current = findWorkspace(workspace.id, draft);
-      if (current && !current.archived) throw new Error("Workspace восстановлен в другом окне, поэтому он не удалён.");
-      draft.workspaces = draft.workspaces.filter(({ id }) => id !== workspace.id);
-    },
-    { undoOnFailure: true },
-  );
+  await saveAndRender(`Workspace удалён: ${name}`, (draft) => {
+    const current = findWorkspace(workspace.id, draft);
+    if (current && !current.archived) throw new Error("Workspace восстановлен в другом окне, поэтому он не удалён.");
+    draft.workspaces = draft.workspaces.filter(({ id }) => id !== workspace.id);
+  });
   showNotification({
     type: "success",
     title: "Workspace удалён",

@@ -52,8 +52,8 @@ test("changes made during a save are kept and go out with the next one", async (
 test("a failed save takes back what asked for it and keeps the rest for the next save", async () => {
   const { server, queue, title, countKept } = await open();
   server.failure = "CONFIG_SAVE_FAILED";
-  const kept = queue.save(rename("kept"));
-  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "CONFIG_SAVE_FAILED" });
+  const kept = queue.save(rename("kept"), { keepOnFailure: true });
+  await assert.rejects(queue.save(addWorkspace), { code: "CONFIG_SAVE_FAILED" });
   assert.deepEqual([title(), countKept(), queue.hasFailed()], ["kept", 1, true]);
   await queue.save((draft) => {
     draft.note = "next";
@@ -65,7 +65,7 @@ test("a failed save takes back what asked for it and keeps the rest for the next
 test("a failed save on which newer changes build is decided by theirs", async () => {
   const { server, queue } = await open();
   server.isHolding = true;
-  const first = queue.save(rename("B"), { undoOnFailure: true });
+  const first = queue.save(rename("B"));
   await Promise.resolve();
   const second = queue.save((draft) => {
     draft.appTitle += "C";
@@ -80,9 +80,9 @@ test("a failed save on which newer changes build is decided by theirs", async ()
 test("the change of a new workspace's neighbour fails with the workspace and stays where it was made", async () => {
   const { server, queue, copies } = await open();
   server.isHolding = true;
-  const created = queue.save(addWorkspace, { undoOnFailure: true });
+  const created = queue.save(addWorkspace);
   await Promise.resolve();
-  const renamed = queue.save(rename("B"), { undoOnFailure: true });
+  const renamed = queue.save(rename("B"));
   server.isHolding = false;
   server.isFull = true;
   server.held.shift()?.();
@@ -93,14 +93,14 @@ test("the change of a new workspace's neighbour fails with the workspace and sta
 test("a save whose answer was lost is made once, and what is stored counts", async () => {
   const { server, copies, queue } = await open();
   server.losesAnswer = true;
-  await queue.save(addWorkspace, { undoOnFailure: true });
+  await queue.save(addWorkspace);
   assert.deepEqual(copies.currentConfig, server.config);
 
   // Nobody could tell at the time.
   server.losesAnswer = true;
   server.isGone = true;
   const removeWorkspace = (draft: DashboardConfig) => draft.workspaces.pop();
-  await assert.rejects(queue.save(removeWorkspace, { undoOnFailure: true }));
+  await assert.rejects(queue.save(removeWorkspace));
   server.isGone = false;
   await queue.save(rename("B"));
   assert.deepEqual([server.config.appTitle, server.config.workspaces.length], ["B", 1]);
@@ -110,10 +110,10 @@ test("a new workspace whose answer was lost for good is made once", async () => 
   const { server, copies, queue } = await open();
   server.losesAnswer = true;
   server.isGone = true;
-  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }));
+  await assert.rejects(queue.save(addWorkspace));
   assert.equal(copies.currentConfig?.workspaces.length, 1);
   server.isGone = false;
-  await queue.save(addWorkspace, { undoOnFailure: true });
+  await queue.save(addWorkspace);
   assert.deepEqual(copies.currentConfig, server.config);
   assert.equal(server.config.workspaces.length, 2);
 });
@@ -124,7 +124,7 @@ test("a window that looks at another workspace costs no other window its change"
   server.change((config) => {
     config.activeWorkspaceId = "new";
   });
-  await queue.save(rename("B"), { undoOnFailure: true });
+  await queue.save(rename("B"));
   assert.deepEqual([server.config.appTitle, server.config.activeWorkspaceId], ["B", "new"]);
 });
 
@@ -147,15 +147,15 @@ test("a link whose deletion is refused is known again", async () => {
   await queue.replace(() => requests.loadConfig());
   const keys = linksIn(copies.currentConfig).map(getLinkKey);
   server.failure = "CONFIG_SAVE_FAILED";
-  await assert.rejects(queue.save((draft) => linksIn(draft).pop(), { undoOnFailure: true }));
+  await assert.rejects(queue.save((draft) => linksIn(draft).pop()));
   assert.deepEqual(linksIn(copies.currentConfig).map(getLinkKey), keys);
 });
 
 test("a refusal of the recovery gate brings the last confirmed document back", async () => {
   const { server, queue, title } = await open();
   server.failure = "CONFIG_SAVE_FAILED";
-  const unsaved = queue.save(rename("unsaved"));
-  await assert.rejects(queue.save(addWorkspace, { undoOnFailure: true }), { code: "CONFIG_SAVE_FAILED" });
+  const unsaved = queue.save(rename("unsaved"), { keepOnFailure: true });
+  await assert.rejects(queue.save(addWorkspace), { code: "CONFIG_SAVE_FAILED" });
   server.failure = "RECOVERY_GATE_BLOCKED";
   const refused = queue.save(rename("B"));
   for (const change of [unsaved, refused]) await assert.rejects(change, { code: "RECOVERY_GATE_BLOCKED" });
