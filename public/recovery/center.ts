@@ -84,8 +84,8 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
   /** Once more for the same copy, with the decisions about its projects if none is missing. */
   function compareAgain(): Promise<void> {
     const { preview, selectedSourceId, legacyResolutions } = state;
-    const legacy = preview?.localInvalid ? null : preview?.legacy;
-    return loading.selectSource(selectedSourceId, legacy ? buildLegacyOptions(legacy, legacyResolutions) : null);
+    const options = preview?.legacy ? buildLegacyOptions(preview.legacy, legacyResolutions) : null;
+    return loading.selectSource(selectedSourceId, options);
   }
 
   const actions: Record<RecoveryAction, (button: HTMLElement) => unknown> = {

@@ -24,7 +24,6 @@ export function getEntityDeltas({ changes }: RecoveryPreview) {
 
 /** What the lists tell of their things, whatever these are. */
 export interface AnyItem {
-  id: string;
   title: string;
   key?: string;
   cardTitle?: string;

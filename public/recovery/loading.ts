@@ -55,14 +55,14 @@ export function createLoading({ state, view, runtime, api }: LoadingSurroundings
     Object.assign(state, {
       wizardStep: 3,
       selectedSourceId: sourceId,
-      preview: isValid ? null : { localInvalid: true, source, currentState: state.overview?.currentState },
+      preview: null,
       previewError: null,
       previewLoading: isValid,
       success: null,
       notice: null,
     });
     view.show("recovery-preview-workspace");
-    if (!isValid) return;
+    if (!isValid) return; // what is wrong with it is known
     const [answer] = await Promise.allSettled([api.previewRecovery(source.id, legacyOptions)]);
     state.previewLoading = false;
     if (answer.status === "fulfilled") state.preview = answer.value;

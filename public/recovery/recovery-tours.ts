@@ -56,7 +56,7 @@ export function getRecoveryOnboardingScreenId(state: RecoveryState): string | nu
     case 2:
       return "recovery.source";
     case 3:
-      return state.preview && !state.preview.localInvalid ? "recovery.preview" : null;
+      return state.preview ? "recovery.preview" : null;
     case 4:
       return null;
     case 5:

@@ -27,7 +27,7 @@ export interface RestoreSurroundings {
 export function createRestore({ state, view, tours, loading, runtime, api }: RestoreSurroundings) {
   async function apply(): Promise<void> {
     const { preview } = state;
-    if (!preview || preview.localInvalid || !preview.previewToken || !canApply(state)) return;
+    if (!preview?.previewToken || !canApply(state)) return;
     tours.suspend("critical-dialog");
     if (!(await askToRestore(preview)) || state.preview !== preview) {
       view.render();

@@ -4,7 +4,6 @@ import type { GateCapabilities, RecoveryGateSnapshot } from "../../model/health.
 import type {
   RecoveryApplyResult,
   RecoveryCatalog,
-  RecoveryCurrentState,
   RecoveryOverview,
   RecoveryPreview,
   RecoverySourceDescriptor,
@@ -21,15 +20,6 @@ export type GateReport = Pick<
   RecoveryGateSnapshot,
   "mode" | "primaryState" | "gateVersion" | "blockingIssues" | "degradedCapabilities" | "capabilities"
 >;
-
-/** A copy that failed its checks is explained without asking the server. */
-export interface LocalInvalidPreview {
-  localInvalid: true;
-  source: RecoverySourceDescriptor;
-  currentState: RecoveryCurrentState | undefined;
-}
-
-export type ShownPreview = (RecoveryPreview & { localInvalid?: never }) | LocalInvalidPreview;
 
 /** A restore that the server has confirmed. */
 export interface AppliedRestore extends Omit<RecoveryApplyResult, "config" | "tasks"> {
@@ -51,7 +41,7 @@ export interface RecoveryState {
   catalogError: Error | null;
   overview: RecoveryOverview | null;
   catalog: RecoveryCatalog | null;
-  preview: ShownPreview | null;
+  preview: RecoveryPreview | null;
   previewLoading: boolean;
   previewError: Error | null;
   wizardStep: WizardStep;
@@ -137,10 +127,14 @@ export function canChooseRecoverySource(state: RecoveryState): boolean {
 /** Whether the comparison that is held can be carried out as it stands. */
 export function canApply(state: RecoveryState): boolean {
   const { preview } = state;
-  if (!preview || preview.localInvalid || !preview.apply.available || !preview.previewToken) return false;
+  if (!preview?.apply.available || !preview.previewToken) return false;
   const isExpired = (readMoment(preview.previewExpiresAt) ?? 0) <= Date.now();
   return !isExpired && hasCapability(state, "recoveryApply") && !isRestoreRunning(state) && !isApplying(state);
 }
+
+/** The copy that is being looked at. */
+export const findSelectedSource = ({ catalog, selectedSourceId }: RecoveryState) =>
+  catalog?.sources.find(({ id }) => id === selectedSourceId);
 
 export function dropPreview(state: RecoveryState): void {
   state.preview = null;

@@ -72,7 +72,7 @@ export function createRecoveryView(
   /** How long the comparison holds is told every second, without drawing anything anew. */
   function followExpiry(): void {
     const line = root.querySelector<HTMLElement>("[data-recovery-preview-countdown]");
-    const expiresAt = state.preview?.localInvalid ? null : state.preview?.previewExpiresAt;
+    const expiresAt = state.preview?.previewExpiresAt;
     if (!line || !expiresAt) return;
     stopCountdown = startCountdown(expiresAt, (secondsLeft) => {
       line.dataset.expired = String(secondsLeft === 0);

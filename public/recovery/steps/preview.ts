@@ -18,7 +18,7 @@ import {
   TONE_COLORS,
   type Tone,
 } from "../panels.ts";
-import { hasCapability, isRestoreRunning, type RecoveryState, type ShownPreview } from "../state.ts";
+import { findSelectedSource, hasCapability, isRestoreRunning, type RecoveryState } from "../state.ts";
 import { formatReason, formatSourceType } from "../texts.ts";
 import { createPreparation } from "./preparation.ts";
 import { createChanges, createComparison } from "./preview-changes.ts";
@@ -66,14 +66,14 @@ function createWorkspace(state: RecoveryState): HTMLElement {
     });
   }
   if (previewError) return createPreviewError(previewError);
-  if (!preview) {
-    return createPlaceholderPanel(
-      "↩",
-      "Резервная копия не выбрана",
-      "Вернитесь к списку копий и выберите действие «Проверить будущие изменения».",
-    );
-  }
-  return preview.localInvalid ? createUnusableCopy(preview) : createPreview(state, preview);
+  if (preview) return createPreview(state, preview);
+  const source = findSelectedSource(state);
+  if (source) return createUnusableCopy({ source, currentState: state.overview?.currentState });
+  return createPlaceholderPanel(
+    "↩",
+    "Резервная копия не выбрана",
+    "Вернитесь к списку копий и выберите действие «Проверить будущие изменения».",
+  );
 }
 
 const createPlaceholderPanel = (glyph: string, title: string, text: string) =>
@@ -93,11 +93,15 @@ function createPreviewError(error: Error): HTMLElement {
   });
 }
 
-function createUnusableCopy(preview: ShownPreview): HTMLElement {
+/** What is known of a copy, whether it could be compared or not. */
+type KnownCopy = Pick<RecoveryPreview, "source"> & Partial<RecoveryPreview>;
+
+/** A copy that failed its checks is explained without asking the server. */
+function createUnusableCopy(copy: KnownCopy): HTMLElement {
   return element(
     "section",
     { class: "panel" },
-    createSourceHeader(preview, createBadge("Восстановление недоступно", "warning")),
+    createSourceHeader(copy, createBadge("Восстановление недоступно", "warning")),
     createStatusPanel({
       kind: "error",
       headingTag: "h3",
@@ -105,7 +109,7 @@ function createUnusableCopy(preview: ShownPreview): HTMLElement {
       message:
         "Копия не прошла обязательную проверку. Текущие данные не изменялись, а восстановление остаётся заблокированным.",
     }),
-    createDetails(preview),
+    createDetails(copy),
   );
 }
 
@@ -128,7 +132,7 @@ function createPreview(state: RecoveryState, preview: RecoveryPreview): HTMLElem
   );
 }
 
-function createSourceHeader({ source }: ShownPreview, badge: HTMLElement): HTMLElement {
+function createSourceHeader({ source }: KnownCopy, badge: HTMLElement): HTMLElement {
   const sign = icon("📦");
   sign.className = "operation-icon";
   return element(
@@ -194,9 +198,7 @@ function describeSafety({ removed, total }: ChangeSummary, isReady: boolean): st
     : "Результат можно изучить, но восстановление пока остаётся недоступным.";
 }
 
-function createDetails(preview: ShownPreview): HTMLElement {
-  const { source, currentState } = preview;
-  const { target, apply } = preview.localInvalid ? {} : preview;
+function createDetails({ source, currentState, target, apply }: KnownCopy): HTMLElement {
   return createTechnicalDetails([
     ["Тип источника", source.sourceType],
     ["Идентификатор источника", source.id],
