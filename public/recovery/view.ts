@@ -1,5 +1,4 @@
 import type { Tours } from "../onboarding/tours.ts";
-import { formatCountdown, startCountdown } from "../ui/countdown.ts";
 import { element } from "../ui/element.ts";
 import { focusLater } from "../ui/focus-later.ts";
 import { headerKit } from "../ui/header-kit.ts";
@@ -11,6 +10,7 @@ import { getRecoveryWizardStep, type RecoveryState, type WizardStep } from "./st
 import { createApplyingPanel } from "./steps/confirmation.ts";
 import { createLoadPanel, createStateStep } from "./steps/data-state.ts";
 import { createPreviewStep } from "./steps/preview.ts";
+import { followValidity } from "./steps/preview-footer.ts";
 import { createNoticePanel, createResultPanel } from "./steps/result.ts";
 import { createSourceFilters } from "./steps/source-filters.ts";
 import { createSourceStep } from "./steps/sources.ts";
@@ -45,7 +45,7 @@ export function createRecoveryView(
       { key: "progress", data: step, draw: () => createWizardProgress(step) },
       { key: `step ${step}`, data: state, draw: () => element("div", { class: "stack" }, ...drawPanels(step)) },
     ]);
-    followExpiry();
+    stopCountdown = followValidity(root, state.preview);
     recoveryTours.sync();
   }
 
@@ -67,22 +67,6 @@ export function createRecoveryView(
         if (success) return [createResultPanel(success, notice ? "checking" : "new")];
         return [notice ? createNoticePanel(notice) : createStateStep(state)];
     }
-  }
-
-  /** How long the comparison holds is told every second, without drawing anything anew. */
-  function followExpiry(): void {
-    const line = root.querySelector<HTMLElement>("[data-recovery-preview-countdown]");
-    const expiresAt = state.preview?.previewExpiresAt;
-    if (!line || !expiresAt) return;
-    stopCountdown = startCountdown(expiresAt, (secondsLeft) => {
-      line.dataset.expired = String(secondsLeft === 0);
-      line.textContent =
-        secondsLeft > 0
-          ? `Предварительная проверка действует ещё ${formatCountdown(secondsLeft)}`
-          : "Предварительная проверка устарела. Подготовьте новую.";
-      const apply = root.querySelector<HTMLButtonElement>('[data-recovery-action="apply"]');
-      if (apply && secondsLeft === 0) apply.disabled = true;
-    });
   }
 
   return {

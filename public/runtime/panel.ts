@@ -1,8 +1,9 @@
-import { blockPageBehind } from "../ui/block-page.ts";
 import { createButton } from "../ui/buttons.ts";
 import { element, setAttributes } from "../ui/element.ts";
 import { headerKit } from "../ui/header-kit.ts";
 import { roundIcon } from "../ui/icons.ts";
+import { openKeyLayer } from "../ui/key-layers.ts";
+import { lockScrolling } from "../ui/scroll-lock.ts";
 
 export interface RuntimePanel {
   kind: "starting" | "transition" | "error";
@@ -61,4 +62,21 @@ function createWaysOn(onRetry: () => void, openRecoveryCenter?: () => void): HTM
     openRecoveryCenter?.();
   });
   return element("div", { class: "actions" }, recovery, retry);
+}
+
+/** Leaves nothing of the page to use but one element: no key, click or scroll reaches the rest. Returns what ends it. */
+function blockPageBehind(front: HTMLElement): () => void {
+  const focused = document.activeElement as HTMLElement | null;
+  const behind = [...document.body.children].filter(
+    (element): element is HTMLElement => element instanceof HTMLElement && element !== front && !element.inert,
+  );
+  for (const element of behind) element.inert = true;
+  const unlockScrolling = lockScrolling();
+  const closeKeyLayer = openKeyLayer(() => false, { modal: true });
+  return () => {
+    for (const element of behind) element.inert = false;
+    unlockScrolling();
+    closeKeyLayer();
+    if (document.activeElement === document.body) focused?.focus({ preventScroll: true });
+  };
 }

@@ -3,7 +3,6 @@
 export * from "../../public/ui/buttons.ts";
 export * from "../../public/ui/choice-dialog.ts";
 export * from "../../public/ui/confirm-dialog.ts";
-export * from "../../public/ui/countdown.ts";
 export * from "../../public/ui/disclosure.ts";
 export * from "../../public/ui/dropdown.ts";
 export * from "../../public/ui/header-kit.ts";

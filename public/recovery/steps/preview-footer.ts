@@ -1,4 +1,5 @@
 import type { RecoveryPreview } from "../../../model/recovery.ts";
+import { readMoment } from "../../ui/date-time.ts";
 import { element } from "../../ui/element.ts";
 import { createActionButton } from "../actions.ts";
 import { canApply, hasCapability, type RecoveryState } from "../state.ts";
@@ -37,6 +38,29 @@ export function createPreviewFooter(state: RecoveryState, preview: RecoveryPrevi
       }),
     ),
   );
+}
+
+/** Says every second how long the comparison still holds, without drawing anything anew. Returns what ends it. */
+export function followValidity(root: HTMLElement, preview: RecoveryPreview | null): () => void {
+  const line = root.querySelector<HTMLElement>("[data-recovery-preview-countdown]");
+  if (!line || !preview?.previewExpiresAt) return () => {};
+  const end = readMoment(preview.previewExpiresAt) ?? 0;
+  let timer = 0;
+  const tick = () => {
+    const left = end - Date.now();
+    line.dataset.expired = String(left <= 0);
+    if (left > 0) {
+      const seconds = Math.ceil(left / 1000);
+      const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+      line.textContent = `Предварительная проверка действует ещё ${time}`;
+      timer = window.setTimeout(tick, left % 1000 || 1000);
+    } else {
+      line.textContent = "Предварительная проверка устарела. Подготовьте новую.";
+      root.querySelector('[data-recovery-action="apply"]')?.setAttribute("disabled", "");
+    }
+  };
+  tick();
+  return () => clearTimeout(timer);
 }
 
 function describeValidity({ apply, legacy }: RecoveryPreview): string {
