@@ -6,7 +6,7 @@
 
 import type { CardRecord, DashboardConfig, LinkRecord, WorkspaceRecord } from "../../model/dashboard.ts";
 import { getAvailableWorkspaces as selectAvailable } from "../../model/normalize-config.ts";
-import { getLinkKey } from "./links/link-keys.ts";
+import { getLinkKey } from "./link-keys.ts";
 import { dashboard } from "./state.ts";
 
 type Document = DashboardConfig | null;

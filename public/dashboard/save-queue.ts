@@ -9,7 +9,7 @@ import { CodedError, errorCode } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { cloneJson } from "../../model/json.ts";
 import { normalizeWorkspacesConfig } from "../../model/normalize-config.ts";
-import { recogniseLinks } from "./links/link-keys.ts";
+import { recogniseLinks } from "./link-keys.ts";
 import type { DashboardAnswer } from "./requests.ts";
 
 export interface ConfigCopies {

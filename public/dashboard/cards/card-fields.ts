@@ -2,10 +2,10 @@
 
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { demand, findCard } from "../document.ts";
-import { editText } from "../edited-text.ts";
-import { findEditor } from "../editors.ts";
-import { createIconPicker } from "../icon-picker.ts";
-import { createInlineInput } from "../inline-input.ts";
+import { editText } from "../editing/edited-text.ts";
+import { findEditor } from "../editing/editors.ts";
+import { createIconPicker } from "../editing/icon-picker.ts";
+import { createInlineInput } from "../editing/inline-input.ts";
 
 /** Words of the buttons that open the fields; the focus returns to them. */
 export const EDIT_LABELS = {

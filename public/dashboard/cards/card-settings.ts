@@ -8,8 +8,8 @@ import { showStatus } from "../../ui/status-line.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import { demand, findCard } from "../document.ts";
 import { changeProjects } from "../project-lifecycle.ts";
+import { getProjectStatusConfig } from "../project-status.ts";
 import { saveAndRender } from "../saving.ts";
-import { getProjectStatusConfig } from "./project-status.ts";
 import { createProjectStatusPicker } from "./status-picker.ts";
 
 export function createCardProjectSettings(card: CardRecord): HTMLElement {

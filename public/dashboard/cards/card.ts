@@ -3,17 +3,17 @@ import { createIconButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import { findEditor } from "../editors.ts";
+import { findEditor } from "../editing/editors.ts";
 import { isAddingLink } from "../links/add-link.ts";
 import { getLinksCountText } from "../links/link-display.ts";
 import { createLinkList } from "../links/link-list.ts";
 import { createCardNoteButton } from "../notes/note-button.ts";
+import { createProjectStatusBadge } from "../project-status.ts";
 import { dashboard } from "../state.ts";
 import { createCardSwapButton } from "../swap/swap-dialog.ts";
 import { createBlockDragHandle } from "./card-drag.ts";
 import { EDIT_LABELS, editCardIcon, editCardTitle } from "./card-fields.ts";
 import { createCardProjectSettings } from "./card-settings.ts";
-import { createProjectStatusBadge } from "./project-status.ts";
 
 /**
  * A card of the active workspace at its position from 0, as the current mode shows it. One that is shown already is

@@ -9,7 +9,7 @@ import {
   getProjectStatusConfig,
   PROJECT_STATUSES,
   type ProjectStatusChoice,
-} from "./project-status.ts";
+} from "../project-status.ts";
 
 /**
  * A menu of the project statuses. It shows the choice at once and takes no other until `change` has ended; when that

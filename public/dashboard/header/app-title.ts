@@ -1,6 +1,6 @@
-import { editText } from "../edited-text.ts";
-import { findEditor } from "../editors.ts";
-import { createInlineInput } from "../inline-input.ts";
+import { editText } from "../editing/edited-text.ts";
+import { findEditor } from "../editing/editors.ts";
+import { createInlineInput } from "../editing/inline-input.ts";
 import { dashboard } from "../state.ts";
 
 const DEFAULT_TITLE = "Tamsel Quillet";

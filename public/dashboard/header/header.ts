@@ -2,11 +2,11 @@ import { labelButton, setPressed } from "../../ui/buttons.ts";
 import { showIcon } from "../../ui/icons.ts";
 import { setupThemeToggle } from "../../ui/theme.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
-import { cancelEditMode, toggleEditMode } from "../edit-mode.ts";
 import { page } from "../neighbours.ts";
 import { dashboard } from "../state.ts";
 import { drawAppTitle, editAppTitle } from "./app-title.ts";
 import { setupDisplayModeToggle } from "./display-mode.ts";
+import { cancelEditMode, toggleEditMode } from "./edit-mode.ts";
 import { refreshAll } from "./refresh-all.ts";
 
 /** Gives the controls of the header their work; they stand in the page's markup. */

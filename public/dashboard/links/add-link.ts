@@ -2,7 +2,7 @@ import { createButton, createSmallButton, labelButton } from "../../ui/buttons.t
 import { type Child, element } from "../../ui/element.ts";
 import { icon, roundIcon } from "../../ui/icons.ts";
 import { getActiveWorkspaceBlocks } from "../document.ts";
-import { findEditor } from "../editors.ts";
+import { findEditor } from "../editing/editors.ts";
 import { dashboard } from "../state.ts";
 import { openAddLinkForm } from "./open-link-forms.ts";
 

@@ -4,7 +4,7 @@ import { element } from "../../ui/element.ts";
 import { makeWay } from "../../ui/make-way.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { demand, findCard, findLink, getActiveWorkspaceBlocks } from "../document.ts";
-import { findEditor } from "../editors.ts";
+import { findEditor } from "../editing/editors.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";

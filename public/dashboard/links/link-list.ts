@@ -1,11 +1,11 @@
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { placeChildren } from "../../ui/slots.ts";
-import { describeEditors, findEditor } from "../editors.ts";
+import { describeEditors, findEditor } from "../editing/editors.ts";
+import { getLinkKey } from "../link-keys.ts";
 import { dashboard } from "../state.ts";
 import { createAddLinkTrigger, createEmptyState, isAddingLink } from "./add-link.ts";
 import { faviconCacheBust } from "./link-icon.ts";
-import { getLinkKey } from "./link-keys.ts";
 import { createLinkRow } from "./link-row.ts";
 
 /** A card's links. A list that is shown already stays where it is, with every row that has not changed. */

@@ -2,15 +2,15 @@ import type { LinkRecord } from "../../../model/dashboard.ts";
 import { createDeleteButton, createIconButton, createSmallButton } from "../../ui/buttons.ts";
 import { element } from "../../ui/element.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
-import { rememberSeen, type Seen } from "../as-seen.ts";
 import { findLink } from "../document.ts";
-import { closeEditor, findEditor, openEditor } from "../editors.ts";
+import { rememberSeen, type Seen } from "../editing/as-seen.ts";
+import { closeEditor, findEditor, openEditor } from "../editing/editors.ts";
+import { getLinkKey } from "../link-keys.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 import { createLinkButton } from "./link-button.ts";
 import { createDragHandle } from "./link-drag.ts";
-import { getLinkKey } from "./link-keys.ts";
 import { findLinkList, requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
 import { toggleEditLinkForm } from "./open-link-forms.ts";
 

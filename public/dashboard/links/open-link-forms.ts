@@ -1,11 +1,11 @@
 import type { DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
-import { rememberSeen, type Seen } from "../as-seen.ts";
 import { demand, findCard, findLink } from "../document.ts";
-import { closeEditor, closeOrContinue, openEditor } from "../editors.ts";
+import { rememberSeen, type Seen } from "../editing/as-seen.ts";
+import { closeEditor, closeOrContinue, openEditor } from "../editing/editors.ts";
+import { createLinkKey, getLinkKey, setLinkKey } from "../link-keys.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";
 import { createLinkFormPanel } from "./link-form.ts";
-import { createLinkKey, getLinkKey, setLinkKey } from "./link-keys.ts";
 import { requestScrollToBlockBottom, requestScrollToLink } from "./link-scroll.ts";
 
 /** Opens the form for a new link at the end of the card's list. */

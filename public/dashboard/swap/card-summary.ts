@@ -1,8 +1,8 @@
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
-import { createProjectStatusBadge } from "../cards/project-status.ts";
 import { getLinksCountText } from "../links/link-display.ts";
+import { createProjectStatusBadge } from "../project-status.ts";
 
 /** A card in a few words, with what happens to it as the caption. */
 export function createCardSwapSummary(card: CardRecord, caption?: string): HTMLElement {

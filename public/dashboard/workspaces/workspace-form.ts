@@ -3,7 +3,7 @@ import { element } from "../../ui/element.ts";
 import { listenForEnd } from "../../ui/fields.ts";
 import { emoji } from "../../ui/icons.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
-import { createIconPicker } from "../icon-picker.ts";
+import { createIconPicker } from "../editing/icon-picker.ts";
 
 const DEFAULT_ICON = "🌙";
 const TITLE_PLACEHOLDER = "Название workspace";

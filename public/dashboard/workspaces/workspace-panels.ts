@@ -7,7 +7,7 @@ import { emoji } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import { getArchivedWorkspaces } from "../document.ts";
-import { closeEditor, openEditor } from "../editors.ts";
+import { closeEditor, openEditor } from "../editing/editors.ts";
 import { getLinksCountText } from "../links/link-display.ts";
 import { render } from "../render.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";

@@ -4,9 +4,9 @@ import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../mo
 import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
 import { showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import type { Seen } from "../as-seen.ts";
 import { demand, findWorkspace, getActiveWorkspace, workspaceContainsProjectCards } from "../document.ts";
-import { closeEditor, closeUntouchedEditors, findEditor } from "../editors.ts";
+import type { Seen } from "../editing/as-seen.ts";
+import { closeEditor, closeUntouchedEditors, findEditor } from "../editing/editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
 import { saveAndRender } from "../saving.ts";

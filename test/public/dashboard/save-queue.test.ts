@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { normalizeWorkspaceBlocks } from "../../../model/normalize-config.ts";
-import { getLinkKey } from "../../../public/dashboard/links/link-keys.ts";
+import { getLinkKey } from "../../../public/dashboard/link-keys.ts";
 import { type ConfigCopies, createSaveQueue } from "../../../public/dashboard/save-queue.ts";
 import { createFakeServer } from "../fake-server.ts";
 

@@ -1,6 +1,6 @@
-import { createButton, createIconButton, labelButton } from "../ui/buttons.ts";
-import { element } from "../ui/element.ts";
-import { emoji } from "../ui/icons.ts";
+import { createButton, createIconButton, labelButton } from "../../ui/buttons.ts";
+import { element } from "../../ui/element.ts";
+import { emoji } from "../../ui/icons.ts";
 
 const BLOCK_ICON_PRESETS: readonly string[] = [
   ...["🌐", "📁", "📄", "⚡", "🧪", "🛠", "📊", "💳"],

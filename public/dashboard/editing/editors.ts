@@ -4,10 +4,10 @@
  * outlasts redraws, failed saves, a look at another workspace, and documents from other windows.
  */
 
-import { showNotification } from "../ui/notifications.ts";
-import { findCardPlace, findLink, getActiveWorkspace, getAvailableWorkspaces } from "./document.ts";
-import { render } from "./render.ts";
-import { dashboard } from "./state.ts";
+import { showNotification } from "../../ui/notifications.ts";
+import { findCardPlace, findLink, getActiveWorkspace, getAvailableWorkspaces } from "../document.ts";
+import { render } from "../render.ts";
+import { dashboard } from "../state.ts";
 
 interface EditorKind {
   /** The workspace that shows it. */

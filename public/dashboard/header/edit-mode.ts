@@ -1,10 +1,10 @@
-import { showConfirmDialog } from "../ui/confirm-dialog.ts";
-import { showStatus } from "../ui/status-line.ts";
-import { closeAllEditors, continueTyping, hasTypedText } from "./editors.ts";
-import { render } from "./render.ts";
-import { saveQueue } from "./saving.ts";
-import { dashboard } from "./state.ts";
-import { closeCardSwap } from "./swap/swap-dialog.ts";
+import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
+import { showStatus } from "../../ui/status-line.ts";
+import { closeAllEditors, continueTyping, hasTypedText } from "../editing/editors.ts";
+import { render } from "../render.ts";
+import { saveQueue } from "../saving.ts";
+import { dashboard } from "../state.ts";
+import { closeCardSwap } from "../swap/swap-dialog.ts";
 
 /** Leaving edit mode saves nothing by itself: each change was saved when it was made. */
 export async function toggleEditMode(): Promise<void> {

@@ -1,5 +1,5 @@
-import { element } from "../ui/element.ts";
-import { listenForEnd } from "../ui/fields.ts";
+import { element } from "../../ui/element.ts";
+import { listenForEnd } from "../../ui/fields.ts";
 import type { TextEditorOptions } from "./edited-text.ts";
 
 /**

@@ -1,5 +1,5 @@
-import { CodedError } from "../../model/coded-error.ts";
-import { isSameJson } from "../../model/json.ts";
+import { CodedError } from "../../../model/coded-error.ts";
+import { isSameJson } from "../../../model/json.ts";
 
 /** Another window has changed what the user was editing. */
 export class ChangedElsewhereError extends CodedError {

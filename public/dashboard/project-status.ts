@@ -1,5 +1,5 @@
-import type { CardRecord, ProjectStatus } from "../../../model/dashboard.ts";
-import { element } from "../../ui/element.ts";
+import type { CardRecord, ProjectStatus } from "../../model/dashboard.ts";
+import { element } from "../ui/element.ts";
 
 export interface ProjectStatusChoice {
   value: ProjectStatus;

@@ -1,4 +1,4 @@
-import type { CardRecord, DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
+import type { CardRecord, DashboardConfig, LinkRecord } from "../../model/dashboard.ts";
 
 /**
  * The stored document gives links no identifier. On this page each has one, under a symbol: copies take it along, and

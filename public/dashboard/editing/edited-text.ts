@@ -1,12 +1,12 @@
 /** A title or an icon that is edited where it stands. */
 
-import type { DashboardConfig } from "../../model/dashboard.ts";
-import { showNotification } from "../ui/notifications.ts";
+import type { DashboardConfig } from "../../../model/dashboard.ts";
+import { showNotification } from "../../ui/notifications.ts";
+import { render, renderNews } from "../render.ts";
+import { saveAndRender, wasDiscarded } from "../saving.ts";
+import { dashboard } from "../state.ts";
 import { ChangedElsewhereError, rememberSeen } from "./as-seen.ts";
 import { closeEditor, type Editor, openEditor, returnEditor } from "./editors.ts";
-import { render, renderNews } from "./render.ts";
-import { saveAndRender, wasDiscarded } from "./saving.ts";
-import { dashboard } from "./state.ts";
 
 export interface EditedText {
   kind: Editor["kind"];
