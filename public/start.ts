@@ -50,7 +50,10 @@ export function createPage() {
   const openRecovery = (opener: HTMLElement) => void recovery.open(opener);
   const tasks = createTracker({ api: tasksApi, capabilities, runtime, tours, openRecovery });
   const recovery = createRecoveryCenter({
-    ...{ api: recoveryApi, runtime, capabilities, tours },
+    api: recoveryApi,
+    runtime,
+    capabilities,
+    tours,
     afterClose: returnToDashboard,
   });
   const aiBridge = createAiBridge({

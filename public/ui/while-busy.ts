@@ -3,7 +3,7 @@
  * takes no further press, which gets undefined. It is not disabled: that would take the focus away from it.
  */
 export async function whileBusy<Result>(
-  button: HTMLButtonElement,
+  button: HTMLElement,
   act: () => Promise<Result>,
   words?: string,
 ): Promise<Result | undefined> {

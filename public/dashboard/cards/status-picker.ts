@@ -4,6 +4,7 @@ import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { turnIntoMenu } from "../../ui/menu.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import {
   describeStatus,
   getProjectStatusConfig,
@@ -21,7 +22,9 @@ export function createProjectStatusPicker(
 ): HTMLElement {
   let selected = current;
   const summary = element("summary");
-  const options = PROJECT_STATUSES.map((status) => createOption(status, () => void choose(status.value)));
+  const options = PROJECT_STATUSES.map((status) =>
+    createOption(status, () => void whileBusy(summary, () => choose(status.value))),
+  );
   const picker = element(
     "details",
     { class: "project-status-picker" },
@@ -50,26 +53,17 @@ export function createProjectStatusPicker(
     }
   }
 
-  function setSaving(isSaving: boolean): void {
-    picker.classList.toggle("card-project-status-picker-saving", isSaving);
-    summary.setAttribute("aria-busy", String(isSaving));
-    for (const option of options) option.disabled = isSaving;
-  }
-
   async function choose(next: ProjectStatus): Promise<void> {
     picker.open = false;
     summary.focus();
     const previous = selected;
     if (next === previous) return;
     show(next);
-    setSaving(true);
     try {
       await change(next, previous);
     } catch (error) {
       show(previous);
       showErrorNotification(error, "Не удалось изменить статус проекта.");
-    } finally {
-      setSaving(false);
     }
   }
 
