@@ -1,20 +1,16 @@
 import type { Tours } from "../onboarding/tours.ts";
 import { getRecoveryWizardStep, hasCapability, isApplying, isRestoreRunning, type RecoveryState } from "./state.ts";
 
-const SCREEN_IDS = ["recovery.center", "recovery.source", "recovery.mandatory", "recovery.preview", "recovery.result"];
-
 export type RecoveryTours = ReturnType<typeof createRecoveryTours>;
 
 /** Tells the tours which part of the center is shown, once it is settled. A restore is no time for one. */
 export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tours: Tours) {
-  /** The part that the tours know to be there. */
-  let announced: string | null = null;
   let startsByItself = true;
 
   function suspend(reason: string): void {
-    if (SCREEN_IDS.includes(tours.getActiveScreenId() ?? "")) tours.close(reason);
-    if (announced) tours.leaveScreen(announced);
-    announced = null;
+    if (!tours.getCurrentScreenId()?.startsWith("recovery.")) return;
+    tours.close(reason);
+    tours.leaveScreen();
   }
 
   return {
@@ -26,24 +22,17 @@ export function createRecoveryTours(root: HTMLElement, state: RecoveryState, tou
       startsByItself = true;
     },
 
-    /** Before the screen changes: a tour must not point at what is about to go. */
-    prepare(): void {
+    /** Before the screen changes: a tour must not point at what is about to go. The next one waits until all is drawn. */
+    update(): void {
       const isRestoring = isApplying(state) || isRestoreRunning(state);
       if (isRestoring) startsByItself = false; // from here on the user has other things to look at
       const screenId = getRecoveryOnboardingScreenId(state);
-      if (screenId === announced && isRecoveryOnboardingReady(state)) return;
+      root.dataset.onboardingScreenId = screenId ?? "recovery";
+      const isReady = isRecoveryOnboardingReady(state);
+      if (isReady && screenId === tours.getCurrentScreenId()) return;
       const isLoading = state.loading ? "refresh" : state.previewLoading ? "preview-loading" : null;
       suspend(isRestoring ? "operation" : (isLoading ?? "state-change"));
-    },
-
-    /** Once the screen has changed. */
-    sync(): void {
-      const screenId = getRecoveryOnboardingScreenId(state);
-      root.dataset.onboardingScreenId = screenId ?? "recovery";
-      if (!screenId || !isRecoveryOnboardingReady(state)) return;
-      if (screenId === announced && tours.getCurrentScreenId() === screenId) return;
-      announced = screenId;
-      tours.notifyScreenReady(screenId, { root, autoStart: startsByItself });
+      if (isReady && screenId) tours.notifyScreenReady(screenId, { root, autoStart: startsByItself });
     },
   };
 }

@@ -37,7 +37,7 @@ export function createRecoveryView(
   /** Leaves alone what shows the same as before: focus, caret and opened details stay where they are. */
   function render(): void {
     if (!isOpen()) return;
-    recoveryTours.prepare();
+    recoveryTours.update();
     stopCountdown();
     const step = getRecoveryWizardStep(state);
     header.update();
@@ -46,7 +46,6 @@ export function createRecoveryView(
       { key: `step ${step}`, data: state, draw: () => element("div", { class: "stack" }, ...drawPanels(step)) },
     ]);
     stopCountdown = followValidity(root, state.preview);
-    recoveryTours.sync();
   }
 
   function drawPanels(step: WizardStep): HTMLElement[] {

@@ -4,9 +4,11 @@ import { normalizeCapabilities } from "./capabilities.ts";
 
 const MODES: readonly unknown[] = ["starting", "normal", "recovery"] satisfies GateMode[];
 
+export const isGateMode = (mode: unknown): mode is GateMode => MODES.includes(mode);
+
 /** A health answer that the runtime can rely on; one without a known mode is refused. */
 export function normalizeHealth(answer: unknown): HealthReport {
-  if (!isPlainObject(answer) || !MODES.includes(answer.mode)) {
+  if (!isPlainObject(answer) || !isGateMode(answer.mode)) {
     throw new Error("Актуальное состояние имеет неверный режим запуска.");
   }
   const health = cloneJson(answer);

@@ -1,6 +1,7 @@
 import type { HealthReport } from "../../model/health.ts";
 import { isPlainObject } from "../../model/json.ts";
 import { type Client, createRefusal, type RouteFamily, readJson } from "../requests.ts";
+import { isGateMode } from "./health.ts";
 
 export type GetHealth = () => Promise<HealthReport>;
 
@@ -24,7 +25,7 @@ export function createHealthRequest(client: Client, family: RouteFamily): GetHea
 function isHealthReport(value: unknown): value is HealthReport {
   return (
     isPlainObject(value) &&
-    ["starting", "normal", "recovery"].includes(String(value.mode)) &&
+    isGateMode(value.mode) &&
     typeof value.capabilities === "object" &&
     value.capabilities !== null
   );
