@@ -33,10 +33,8 @@ interface StorageOptions {
 export class OnboardingStorage {
   readonly #storage: KeyValueStore | null;
   readonly #now: () => string;
-  /** What was read or written last. */
+  /** What was read or written last: this page remembers it also where the browser doesn't. */
   #known = createEmptyState();
-  /** False while the store does not hold what was written last: until it does, this page remembers by itself. */
-  #isStored = true;
 
   constructor({ storage = null, now = () => new Date().toISOString() }: StorageOptions = {}) {
     this.#storage = storage;
@@ -45,13 +43,11 @@ export class OnboardingStorage {
   }
 
   read(): TourProgress {
-    if (this.#storage && this.#isStored) {
-      try {
-        const text = this.#storage.getItem(STORAGE_KEY);
-        this.#known = text ? normalizeState(JSON.parse(text)) : createEmptyState();
-      } catch {
-        // Damaged or out of reach: what was known last still holds.
-      }
+    try {
+      const text = this.#storage?.getItem(STORAGE_KEY);
+      if (text) this.#known = normalizeState(JSON.parse(text));
+    } catch {
+      // Damaged or out of reach: what was known last still holds.
     }
     return cloneJson(this.#known);
   }
@@ -62,18 +58,12 @@ export class OnboardingStorage {
 
   write(progress: TourProgress): TourProgress {
     this.#known = normalizeState(progress);
-    this.#isStored = this.#store(JSON.stringify(this.#known));
-    return cloneJson(this.#known);
-  }
-
-  /** A browser that refuses storage and cookies may do so without a word. */
-  #store(text: string): boolean {
     try {
-      this.#storage?.setItem(STORAGE_KEY, text);
-      return this.#storage?.getItem(STORAGE_KEY) === text;
+      this.#storage?.setItem(STORAGE_KEY, JSON.stringify(this.#known));
     } catch {
-      return false;
+      // This page remembers it by itself.
     }
+    return cloneJson(this.#known);
   }
 
   getTourState(screenId: string): TourProgressEntry | null {
