@@ -5,7 +5,6 @@ interface OnboardingButtonOptions {
   screenId?: string;
   getScreenId?: () => string | null | undefined;
   root?: HTMLElement | null;
-  getRoot?: () => HTMLElement | null;
   className?: string;
   title?: string;
   ariaLabel?: string;
@@ -19,7 +18,6 @@ export type OnboardingButton = HTMLButtonElement & { syncOnboardingAvailability(
 export function createOnboardingButton(tours: Tours, options: OnboardingButtonOptions = {}): OnboardingButton {
   const title = options.title || "Запустить подсказки этого экрана";
   const screenId = () => String((options.getScreenId ? options.getScreenId() : options.screenId) ?? "").trim();
-  const root = () => (options.getRoot ? options.getRoot() : options.root) ?? null;
 
   const button = createIconButton("?", options.ariaLabel || title, options.className || "tq-global-onboarding-button");
   button.title = title;
@@ -35,7 +33,7 @@ export function createOnboardingButton(tours: Tours, options: OnboardingButtonOp
   syncOnboardingAvailability();
   button.addEventListener("click", () => {
     if (!syncOnboardingAvailability() || tours.hasActiveTour()) return;
-    tours.start(screenId(), { force: true, trigger: button, root: root() });
+    tours.start(screenId(), { force: true, trigger: button, root: options.root ?? null });
   });
   return Object.assign(button, { syncOnboardingAvailability });
 }
