@@ -1,7 +1,7 @@
 /**
- * Reading the dashboard document. Each reader takes the working copy unless it is given another one, such as the draft
- * that a change gets. Nothing of the working copy may be changed, nor kept: the next change replaces it, so what lives
- * longer remembers identifiers.
+ * Reading the dashboard document: the working copy or, for what is looked up by its identifier, also another one, such as
+ * the draft that a change gets. Nothing of the working copy may be changed, nor kept: the next change replaces it, so what
+ * lives longer remembers identifiers.
  */
 
 import type { CardRecord, DashboardConfig, LinkRecord, WorkspaceRecord } from "../../model/dashboard.ts";
@@ -12,12 +12,16 @@ import { dashboard } from "./state.ts";
 type Document = DashboardConfig | null;
 
 /** The workspaces to choose from: those not archived, or all when every one is. */
-export function getAvailableWorkspaces(config: Document = dashboard.currentConfig): WorkspaceRecord[] {
-  return config ? selectAvailable(config.workspaces) : [];
+export function getAvailableWorkspaces(): WorkspaceRecord[] {
+  return selectAvailable(dashboard.currentConfig?.workspaces ?? []);
 }
 
-export function getArchivedWorkspaces(config: Document = dashboard.currentConfig): WorkspaceRecord[] {
-  return config ? config.workspaces.filter((workspace) => workspace.archived === true) : [];
+export function getOpenWorkspaces(): WorkspaceRecord[] {
+  return dashboard.currentConfig?.workspaces.filter(({ archived }) => archived !== true) ?? [];
+}
+
+export function getArchivedWorkspaces(): WorkspaceRecord[] {
+  return dashboard.currentConfig?.workspaces.filter(({ archived }) => archived === true) ?? [];
 }
 
 /** The workspace that this window shows. */

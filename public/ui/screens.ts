@@ -63,10 +63,10 @@ export function hideScreen(id: ScreenId | undefined = shown?.id): void {
  * Leaves a screen for the one that it was opened from, or for none. Settles in the next frame, when the focus is back
  * where the user came from.
  */
-export async function closeScreen(id: ScreenId, next: ScreenId | null, options: ShownScreen = {}): Promise<void> {
+export async function closeScreen(id: ScreenId, next: ScreenId | null): Promise<void> {
   const returnFocus = isScreenShown(id) ? shown?.returnFocus : undefined;
   hideScreen(id);
-  if (next) showScreen(next, options);
+  if (next) showScreen(next);
   await focusLater(() => returnFocus?.());
 }
 

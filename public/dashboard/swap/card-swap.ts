@@ -1,13 +1,12 @@
 import type { DashboardConfig, WorkspaceRecord } from "../../../model/dashboard.ts";
 import { showNotification } from "../../ui/notifications.ts";
-import { findCardPlace } from "../document.ts";
+import { findCardPlace, getOpenWorkspaces } from "../document.ts";
 import { saveAndRender } from "../saving.ts";
 import { dashboard } from "../state.ts";
 
 /** The workspaces with whose cards one of this workspace can change places. */
 export function getCardSwapTargetWorkspaces(sourceWorkspaceId: string | undefined): WorkspaceRecord[] {
-  const workspaces = dashboard.currentConfig?.workspaces ?? [];
-  return workspaces.filter((workspace) => workspace.archived !== true && workspace.id !== sourceWorkspaceId);
+  return getOpenWorkspaces().filter(({ id }) => id !== sourceWorkspaceId);
 }
 
 /** Lets two cards of different workspaces change places, whole as they are. */

@@ -4,7 +4,7 @@ import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
-import { findWorkspace, getActiveWorkspace } from "../document.ts";
+import { findWorkspace, getActiveWorkspace, getOpenWorkspaces } from "../document.ts";
 import { rememberSeen } from "../editing/as-seen.ts";
 import { closeEditor, closeOrContinue, findEditor, openEditor } from "../editing/editors.ts";
 import { render } from "../render.ts";
@@ -17,9 +17,7 @@ const EDIT_LABEL = "Редактировать текущий workspace";
 
 /** The workspaces to choose from and, in edit mode, the tools of the current one. */
 export function createWorkspaceSwitcher(): HTMLElement {
-  const { currentConfig, isEditMode } = dashboard;
   const workspace = getActiveWorkspace();
-  const open = currentConfig?.workspaces.filter(({ archived }) => archived !== true) ?? [];
   return element(
     "section",
     { class: "workspace-switcher", "data-onboarding-id": "dashboard-workspace" },
@@ -30,8 +28,8 @@ export function createWorkspaceSwitcher(): HTMLElement {
       element(
         "div",
         { class: "workspace-list", role: "group", "aria-label": "Выбор рабочего экрана" },
-        ...open.map(createSwitchButton),
-        isEditMode && createAddButton(),
+        ...getOpenWorkspaces().map(createSwitchButton),
+        dashboard.isEditMode && createAddButton(),
       ),
     ),
     // Last, as on the screen: the workspaces keep their places when editing begins.

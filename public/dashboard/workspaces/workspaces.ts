@@ -4,7 +4,13 @@ import { createUniqueWorkspaceId, createUniqueWorkspaceTitle } from "../../../mo
 import { showConfirmDialog } from "../../ui/confirm-dialog.ts";
 import { showNotification } from "../../ui/notifications.ts";
 import { showStatus } from "../../ui/status-line.ts";
-import { demand, findWorkspace, getActiveWorkspace, workspaceContainsProjectCards } from "../document.ts";
+import {
+  demand,
+  findWorkspace,
+  getActiveWorkspace,
+  getOpenWorkspaces,
+  workspaceContainsProjectCards,
+} from "../document.ts";
 import type { Seen } from "../editing/as-seen.ts";
 import { closeEditor, closeUntouchedEditors, findEditor } from "../editing/editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
@@ -50,9 +56,7 @@ export async function createWorkspace(title: string, icon: string): Promise<void
 }
 
 export async function archiveWorkspace(workspaceId: string): Promise<void> {
-  const config = dashboard.currentConfig;
-  if (!config) return;
-  const open = config.workspaces.filter((workspace) => workspace.archived !== true);
+  const open = getOpenWorkspaces();
   if (open.length <= 1) {
     showNotification({
       type: "warning",
