@@ -33,7 +33,7 @@ export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLEl
     "data-onboarding-id": blockIndex === 0 ? "dashboard-cards" : null,
   });
   placeChildren(block, [
-    createHeader(card, blockIndex),
+    createHeader(card),
     isEditMode && createCardProjectSettings(card),
     findEditor("cardIcon", card.id ?? "") ?? false,
     createLinkList(card, blockIndex, shown?.querySelector<HTMLElement>(".links")),
@@ -41,7 +41,7 @@ export function createBlock(card: CardRecord, blockIndex: number, shown?: HTMLEl
   return block;
 }
 
-function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
+function createHeader(card: CardRecord): HTMLElement {
   const { isEditMode } = dashboard;
   const cardId = card.id ?? "";
   const isIconEdited = findEditor("cardIcon", cardId) !== undefined;
@@ -75,7 +75,7 @@ function createHeader(card: CardRecord, blockIndex: number): HTMLElement {
       element(
         "div",
         { class: "card-actions" },
-        createCardNoteButton(card, blockIndex),
+        createCardNoteButton(card),
         isEditMode && createCardSwapButton(cardId),
         isEditMode && createBlockDragHandle(cardId),
       ),

@@ -7,17 +7,17 @@ import { page } from "../neighbours.ts";
 import { createNoteForm } from "./note-form.ts";
 import { createNoteSaver } from "./note-saving.ts";
 
-export function openCardNoteDialog(card: CardRecord, blockIndex: number): void {
+export function openCardNoteDialog(card: CardRecord): void {
   const isEditable = page.capabilities.allows("normalMutations");
   const form = createNoteForm(card, isEditable);
   const { dialog, editor, closeButton, cancelButton, saveButton, isChanged } = form;
-  const save = createNoteSaver(card, blockIndex);
+  const save = createNoteSaver(card);
 
   const closeModal = openModal({
     dialog,
     initialFocus: isEditable ? editor : closeButton,
     onDismiss: () => void requestClose(),
-    returnFocus: () => document.querySelector(`.project-card[data-block-index="${blockIndex}"] .card-note-button`),
+    returnFocus: () => document.querySelector(`.project-card[data-card-id="${card.id}"] .card-note-button`),
   });
   const stopAsking = askBeforeLeaving(isChanged);
 

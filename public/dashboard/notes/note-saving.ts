@@ -5,7 +5,7 @@ import { createDialog } from "../../ui/dialog.ts";
 import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { ask } from "../../ui/question.ts";
-import { findCard, findWorkspace, getActiveWorkspace } from "../document.ts";
+import { findCard } from "../document.ts";
 import { ChangedElsewhereError, rememberSeen } from "../editing/as-seen.ts";
 import { page } from "../neighbours.ts";
 import { saveAndRender } from "../saving.ts";
@@ -19,12 +19,11 @@ const LIMITS: Record<NoteLimit, string> = {
 };
 
 /** Saves what stands in the editor as the card's note. Answers false, and says why, when it isn't stored. */
-export function createNoteSaver(card: CardRecord, blockIndex: number): (editor: HTMLElement) => Promise<boolean> {
-  const workspaceId = getActiveWorkspace()?.id ?? "";
+export function createNoteSaver(card: CardRecord): (editor: HTMLElement) => Promise<boolean> {
   const seen = rememberSeen<unknown>(card.note);
 
   function putNote(note: CardNote, draft: DashboardConfig): void {
-    const current = card.id ? findCard(card.id, draft) : findWorkspace(workspaceId, draft)?.blocks[blockIndex];
+    const current = findCard(card.id ?? "", draft);
     if (!current) throw new Error("Этой карточки больше нет. Скопируй текст заметки, чтобы не потерять его.");
     seen.check(current.note, note);
     current.note = note;

@@ -49,7 +49,7 @@ test("changes made during a save are kept and go out with the next one", async (
   assert.equal(copies.currentConfig, copies.lastAuthoritativeConfig);
 });
 
-test("a failed save takes back what asked for it and keeps the rest for the next save", async () => {
+test("a failed save keeps what asked for it for the next one, and takes back the rest", async () => {
   const { server, queue, title, countKept } = await open();
   server.failure = "CONFIG_SAVE_FAILED";
   const kept = queue.save(rename("kept"), { keepOnFailure: true });
