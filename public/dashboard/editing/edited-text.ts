@@ -5,7 +5,7 @@ import { showNotification } from "../../ui/notifications.ts";
 import { render, renderNews } from "../render.ts";
 import { saveAndRender, wasDiscarded } from "../saving.ts";
 import { dashboard } from "../state.ts";
-import { ChangedElsewhereError, rememberSeen } from "./as-seen.ts";
+import { ChangedElsewhereError, rememberSeen } from "./changed-elsewhere.ts";
 import { closeEditor, type Editor, openEditor, returnEditor } from "./editors.ts";
 
 export interface EditedText {

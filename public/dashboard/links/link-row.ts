@@ -3,7 +3,7 @@ import { createDeleteButton, createIconButton, createSmallButton } from "../../u
 import { element } from "../../ui/element.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import { findLink } from "../document.ts";
-import { rememberSeen, type Seen } from "../editing/as-seen.ts";
+import { rememberSeen, type Seen } from "../editing/changed-elsewhere.ts";
 import { closeEditor, findEditor, openEditor } from "../editing/editors.ts";
 import { getLinkKey } from "../link-keys.ts";
 import { render } from "../render.ts";

@@ -1,6 +1,6 @@
 import type { DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
 import { demand, findCard, findLink } from "../document.ts";
-import { rememberSeen, type Seen } from "../editing/as-seen.ts";
+import { rememberSeen, type Seen } from "../editing/changed-elsewhere.ts";
 import { closeEditor, closeOrContinue, openEditor } from "../editing/editors.ts";
 import { createLinkKey, getLinkKey, setLinkKey } from "../link-keys.ts";
 import { render } from "../render.ts";

@@ -6,7 +6,7 @@ import { element } from "../../ui/element.ts";
 import { showErrorNotification, showNotification } from "../../ui/notifications.ts";
 import { ask } from "../../ui/question.ts";
 import { findCard } from "../document.ts";
-import { ChangedElsewhereError, rememberSeen } from "../editing/as-seen.ts";
+import { ChangedElsewhereError, rememberSeen } from "../editing/changed-elsewhere.ts";
 import { page } from "../neighbours.ts";
 import { saveAndRender } from "../saving.ts";
 import { readCardNote, readWholeNote, renderCardNote } from "./note-markup.ts";

@@ -5,7 +5,7 @@ import { emoji, icon } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import { findWorkspace, getActiveWorkspace, getOpenWorkspaces } from "../document.ts";
-import { rememberSeen } from "../editing/as-seen.ts";
+import { rememberSeen } from "../editing/changed-elsewhere.ts";
 import { closeEditor, closeOrContinue, findEditor, openEditor } from "../editing/editors.ts";
 import { render } from "../render.ts";
 import { dashboard } from "../state.ts";

@@ -11,7 +11,7 @@ import {
   getOpenWorkspaces,
   workspaceContainsProjectCards,
 } from "../document.ts";
-import type { Seen } from "../editing/as-seen.ts";
+import type { Seen } from "../editing/changed-elsewhere.ts";
 import { closeEditor, closeUntouchedEditors, findEditor } from "../editing/editors.ts";
 import { changeProjects } from "../project-lifecycle.ts";
 import { render } from "../render.ts";
