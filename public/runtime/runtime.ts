@@ -1,7 +1,7 @@
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import type { GateMode, HealthReport } from "../../model/health.ts";
 import { cloneJson, isPlainObject } from "../../model/json.ts";
-import { getErrorMessage } from "../ui/api-error.ts";
+import { getErrorMessage, textOrNull } from "../ui/api-error.ts";
 import { type Capabilities, NORMAL_MODE_OFF, normalizeCapabilities, type RuntimeCapabilities } from "./capabilities.ts";
 import { normalizeHealth } from "./health.ts";
 import type { RuntimePanel } from "./panel.ts";
@@ -282,13 +282,11 @@ export function createRuntime(around: RuntimeSurroundings) {
       if (!isPlainObject(error) || error.code !== "RECOVERY_GATE_BLOCKED") return false;
       capabilities.change(NORMAL_MODE_OFF);
       refreshHealth({ reason: "recovery-gate-blocked" }).catch((failure) => {
-        const details = isPlainObject(error.details) ? error.details : {};
-        const primaryState = error.primaryState || details.primaryState;
         showFailure(failure, {
           title: "Защитный шлюз Recovery Center заблокировал обычный интерфейс",
           message:
             "Не удалось обновить актуальное состояние. Заблокированная операция не будет повторена автоматически.",
-          primaryState: primaryState ? String(primaryState) : null,
+          primaryState: textOrNull(error.primaryState),
         });
       });
       return true;
