@@ -3,8 +3,7 @@
 import { focusLater } from "./focus-later.ts";
 import { lockScrolling } from "./scroll-lock.ts";
 
-const SCREEN_IDS = ["dashboardScreen", "tasksScreen", "aiBridgeScreen", "recoveryScreen"] as const;
-export type ScreenId = (typeof SCREEN_IDS)[number];
+export type ScreenId = "dashboardScreen" | "tasksScreen" | "aiBridgeScreen" | "recoveryScreen";
 
 export interface ShownScreen {
   /** The screen is as high as the window and scrolls inside itself. */

@@ -39,7 +39,7 @@ export function createPreparation(legacy: DashboardOnlyRestore, decisions: Legac
         createBadge("Связи разрешены", "success"),
         `Принято решений по проектам: ${accepted}. Проверьте итоговые изменения ниже.`,
       ),
-    createTechnicalFacts(legacy),
+    createMigrationFacts(legacy),
   );
 }
 
@@ -105,7 +105,7 @@ function createDecision(
   );
 }
 
-function createTechnicalFacts({ migration, schemaProfile }: DashboardOnlyRestore): HTMLElement {
+function createMigrationFacts({ migration, schemaProfile }: DashboardOnlyRestore): HTMLElement {
   const { layout, workspaceCount, cardCount, hasStableCardIds } = schemaProfile;
   return createDisclosure(
     "Технические сведения о подготовке",
