@@ -8,7 +8,7 @@ import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentCommands } from "./attachment-commands.ts";
 import { createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
-import { hasDraftChanges, hasExplicitChanges } from "./fields.ts";
+import { hasDraftChanges, hasExplicitChanges } from "./draft-changes.ts";
 import { findStatusForNewTask, followStore, turnIntoNewTask } from "./follow-store.ts";
 import { createPanel } from "./panel.ts";
 import { listenToPanel } from "./panel-events.ts";

@@ -61,6 +61,11 @@ function draftSavedAttachment({ id, type, title, target }: AttachmentRecord): At
   return { id, draftKey: `saved:${id}`, type, title, target };
 }
 
+/** To be stored anew: the server no longer knows it. */
+export function asNewAttachment({ id: _, ...attachment }: AttachmentDraft): AttachmentDraft {
+  return attachment;
+}
+
 /** The form in which attachments are compared and sent. */
 export function serializeAttachment({ id, type, title, target }: AttachmentDraft): AttachmentInput {
   return { ...(id ? { id } : {}), type, title: title.trim(), target: target.trim() };

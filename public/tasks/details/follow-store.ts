@@ -4,10 +4,9 @@ import { DATE_FIELDS } from "../../../model/tasks/state.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import { DATES } from "./choices.ts";
-import { createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
-import { followTask, hasDraftChanges } from "./fields.ts";
+import { asNewAttachment, createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
+import { followTask, hasDraftChanges } from "./draft-changes.ts";
 import { formatDateOnly } from "./task-facts.ts";
-import { listTexts } from "./text-fields.ts";
 import type { Editing } from "./view.ts";
 
 /**
@@ -45,14 +44,18 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
 }
 
 /** What a save would replace although another window has saved it since the editing began. */
-function describeReplaced(...drafts: [mine: TaskDraft, before: TaskDraft, now: TaskDraft]): string {
-  const [mine = [], before = [], now = []] = drafts.map((draft) => [
-    ...listTexts(draft),
-    ...DATE_FIELDS.map((name) => ({ caption: DATES[name].label, text: formatDateOnly(draft.dates[name] ?? "") })),
-  ]);
-  const isReplaced = (at: number) => new Set([mine, before, now].map((entries) => entries[at]?.text.trim())).size === 3;
-  const replaced = now.filter((_, at) => isReplaced(at));
-  return replaced.map(({ caption, text }) => `${caption}: в другом окне сохранили «${text}».`).join("\n");
+function describeReplaced(mine: TaskDraft, before: TaskDraft, now: TaskDraft): string {
+  const versions = [mine, before, now].map(listTexts);
+  const isReplaced = (caption: string) => new Set(versions.map((texts) => texts[caption])).size === versions.length;
+  return Object.entries(listTexts(now))
+    .filter(([caption]) => isReplaced(caption))
+    .map(([caption, text]) => `${caption}: в другом окне сохранили «${text}».`)
+    .join("\n");
+}
+
+function listTexts({ title, description, dates }: TaskDraft): Record<string, string> {
+  const days = DATE_FIELDS.map((name) => [DATES[name].label, formatDateOnly(dates[name] ?? "")]);
+  return { Название: title.trim(), Описание: description.trim(), ...Object.fromEntries(days) };
 }
 
 /** For a chosen one that can no longer be had. */
@@ -67,7 +70,7 @@ export function turnIntoNewTask(draft: TaskDraft, snapshot: TaskSnapshot): { dra
   const statusId = findStatusForNewTask(snapshot, draft.statusId);
   const linkable = new Set(snapshot.projects.filter(({ detached }) => !detached).map(({ id }) => id));
   const projectIds = draft.projectIds.filter((id) => linkable.has(id));
-  const attachments = draft.attachments.map(({ id: _, ...attachment }) => attachment);
+  const attachments = draft.attachments.map(asNewAttachment);
   return { draft: { ...draft, statusId, projectIds, attachments }, baseline: createEmptyDraft(snapshot, statusId) };
 }
 

@@ -9,7 +9,6 @@ import { keepFocusInside } from "../../ui/modal.ts";
 import type { createAttachmentCommands } from "./attachment-commands.ts";
 import type { createSaving } from "./saving.ts";
 import type { PanelOwner, Session } from "./session.ts";
-import { isTextName } from "./text-fields.ts";
 
 type PanelCommands = ReturnType<typeof createSaving> &
   ReturnType<typeof createAttachmentCommands> & { requestClose(): Promise<boolean> };
@@ -37,7 +36,7 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     const { draft } = session;
     const attachment = draft.attachments.find(({ draftKey }) => draftKey === dataset.attachmentKey);
     const field = dataset.taskDetailsField;
-    if (isTextName(field)) draft[field] = value;
+    if (field === "title" || field === "description") draft[field] = value;
     else if (field === "attachmentTitle" && attachment) attachment.title = value;
     else if (field === "attachmentTarget" && attachment) attachment.target = value;
     else return; // of all others a "change" tells, which follows

@@ -7,7 +7,7 @@ import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentEditor } from "./attachments.ts";
 import { DATES } from "./choices.ts";
 import { createAction } from "./controls.ts";
-import { hasExplicitChanges } from "./fields.ts";
+import { hasExplicitChanges } from "./draft-changes.ts";
 import { createPlanning } from "./planning.ts";
 import { createProjectEditor } from "./projects.ts";
 import { createStatusField } from "./status-field.ts";

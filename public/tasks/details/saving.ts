@@ -5,7 +5,7 @@ import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
 import { createDraft } from "./draft.ts";
-import { createPatch, createPayload } from "./fields.ts";
+import { createPatch, createPayload } from "./draft-changes.ts";
 import type { PanelOwner, Session } from "./session.ts";
 import { type DraftProblem, findProblem, findRefusedAttachment } from "./validate-draft.ts";
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { AttachmentDraft, TaskDraft } from "../../../public/tasks/details/draft.ts";
-import { createPatch, followTask } from "../../../public/tasks/details/fields.ts";
+import { createPatch, followTask } from "../../../public/tasks/details/draft-changes.ts";
 
 const link = (id: string, title = id): AttachmentDraft => ({
   id,
