@@ -5,9 +5,6 @@ import type { PanelOwner, Session } from "./session.ts";
 
 /** They change only what is typed: the task follows when it is saved, and the source itself is never touched. */
 export function createAttachmentCommands(owner: PanelOwner, commands: DetailsCommands) {
-  /** The system's window takes a moment to appear: an impatient second press must not open another. */
-  let isPicking = false;
-
   function add(session: Session, type: AttachmentType, title: string, target: string, field: string): void {
     const attachment = draftNewAttachment(type, title, target);
     session.draft.attachments = [...session.draft.attachments, attachment];
@@ -22,11 +19,8 @@ export function createAttachmentCommands(owner: PanelOwner, commands: DetailsCom
 
     /** Lets the user pick a path in the system's window, for the named row or for a new one. */
     async selectLocalAttachment(session: Session, type: AttachmentType, draftKey?: string): Promise<void> {
-      if (isPicking) return;
-      isPicking = true;
       const isFolder = type === "local_folder";
       const answer = await commands.executeSelectAttachmentPath(isFolder ? "folder" : "file");
-      isPicking = false;
       const path = answer?.path.trim();
       if (!path || owner.getSession() !== session) return;
       const name = path.split(/[\\/]/).findLast((segment) => segment !== "") ?? (isFolder ? "Папка" : "Файл");

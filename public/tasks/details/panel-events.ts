@@ -6,6 +6,7 @@ import {
   type ProjectColor,
 } from "../../../model/tasks/state.ts";
 import { keepFocusInside } from "../../ui/modal.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import type { createAttachmentCommands } from "./attachment-commands.ts";
 import type { createSaving } from "./saving.ts";
 import type { PanelOwner, Session } from "./session.ts";
@@ -88,10 +89,11 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     pressed = target;
   });
   listen("click", (session, _event, target) => {
-    const button = target.closest<HTMLElement>("[data-task-details-action]");
+    const button = target.closest<HTMLButtonElement>("button[data-task-details-action]");
+    const act = actions[button?.dataset.taskDetailsAction ?? ""];
     const isBeside = target === session.panel.element && pressed === target;
     if (isBeside) void commands.requestClose();
-    else if (button) void actions[button.dataset.taskDetailsAction ?? ""]?.(session, button.dataset);
+    else if (button && act) void whileBusy(button, async () => act(session, button.dataset));
   });
   listen("input", (session, _event, target) => type(session, target as Control));
   listen("change", (session, _event, target) => change(session, target as Control));

@@ -31,7 +31,6 @@ interface SavingSurroundings {
 export function createSaving(owner: PanelOwner, { store, commands, openSaved }: SavingSurroundings) {
   /** What the whole panel is being sent for: it closes with the answer, and can't be touched until then. */
   let submitting: "creating" | "saving" | null = null;
-  let moving: string | null = null;
 
   /** Sends the panel once the changes that are under way have ended: they may have touched the same task. */
   async function submit(session: Session, purpose: "creating" | "saving", send: () => Promise<void>): Promise<void> {
@@ -117,7 +116,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     getPurpose: () => submitting,
 
     async createTask(session: Session, { openAfter = false } = {}): Promise<void> {
-      if (session.task || submitting || !isValid(session)) return;
+      if (session.task || !isValid(session)) return;
       await submit(session, "creating", async () => {
         const successMessage = openAfter ? "Task создан и открыт для редактирования." : "Task создан.";
         const onFailure = tellRefusal(session);
@@ -134,7 +133,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
 
     async saveTask(session: Session): Promise<void> {
       const { task } = session;
-      if (!task || submitting || !isValid(session)) return;
+      if (!task || !isValid(session)) return;
       if (isSameJson(createPatch(session), {})) {
         notify("Изменений для сохранения нет.", { tone: "warning", icon: "i" });
         return;
@@ -145,11 +144,9 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
     async moveTask(session: Session): Promise<void> {
       const { task } = session;
       const target = findChosenStatus(session);
-      if (!task || !target || moving === task.id) return;
-      moving = task.id;
+      if (!task || !target) return;
       session.message = ""; // may say that it was not moved
       await commands.executeMove(task.id, target.id);
-      if (moving === task.id) moving = null;
       // The button has nothing more to do. Who types elsewhere by now stays there.
       const { activeElement } = document;
       if (activeElement === document.body || activeElement?.matches(":disabled")) session.panel.focusField("statusId");

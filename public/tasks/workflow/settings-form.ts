@@ -1,5 +1,6 @@
 import type { Choice } from "../../ui/choice.ts";
 import { type Child, element } from "../../ui/element.ts";
+import { whileBusy } from "../../ui/while-busy.ts";
 import type { TaskCommands } from "../commands.ts";
 import type { TaskStore } from "../store/store.ts";
 
@@ -37,7 +38,6 @@ export function createSettingsForm(
   const changed = new Set<Control>();
   /** Since the last press: what is typed while the form is being saved is still to be saved. */
   const changedSince = new Set<Control>();
-  let isSaving = false;
   const form = element("form", { "data-workflow-form": name }, ...content);
   const showWhetherChanged = () => form.setAttribute("data-changed", String(changed.size > 0));
   form.addEventListener("input", ({ target }) => {
@@ -45,18 +45,19 @@ export function createSettingsForm(
     showWhetherChanged();
     changedSince.add(target as Control);
   });
-  form.addEventListener("submit", async (event) => {
+  form.addEventListener("submit", (event) => {
     event.preventDefault();
-    if (isSaving) return; // a second press would save the same again; other forms wait their turn behind this one
-    isSaving = true;
+    void whileBusy(event.submitter as HTMLButtonElement, submit); // other forms wait their turn behind this one
+  });
+
+  async function submit(): Promise<void> {
     changedSince.clear();
-    const isSaved = await save();
-    isSaving = false;
-    if (!isSaved) return;
+    if (!(await save())) return;
     for (const control of changed) if (!changedSince.has(control)) changed.delete(control);
     showWhetherChanged();
     redraw();
-  });
+  }
+
   return {
     element: form,
     showText(field, stored) {
