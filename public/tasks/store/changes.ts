@@ -76,7 +76,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
       adopt(command, reply, revision);
       return reply;
     } catch (failure) {
-      return await settleFailure(command, before, toTasksApiError(failure));
+      return settleFailure(command, before, toTasksApiError(failure));
     }
   }
 
@@ -94,6 +94,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     state.publishSnapshot(committed);
   }
 
+  /** Puts back what was there before the change. Where something else may be stored, it looks what that is. */
   async function settleFailure<Reply extends { revision: number }>(
     command: MutationCommand<Reply>,
     before: TaskSnapshot,
@@ -105,17 +106,17 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
       state.publishSnapshot(before);
     }
     runtime.handleApiError(error);
-    const mayBeStored = isOutcomeUnknown(error);
-    if (!mayBeStored && !error.isRevisionConflict) throw error;
-    const loaded = await reload({ keepsTasks: true }).catch(() => null);
-    if (loaded && error.isRevisionConflict && isUntouched(command, before, loaded)) {
-      return perform(command).catch(() => Promise.reject(error)); // the neighbour that it was dropped at has left, say
+    const fail = () => Promise.reject(error);
+    if (!error.isRevisionConflict && !isOutcomeUnknown(error)) return fail();
+
+    const loaded = await reload({ keepsTasks: true }).catch(fail);
+    if (error.isRevisionConflict) {
+      // Even so it may be impossible by now: the neighbour that the task was dropped at has left, say.
+      return isUntouched(command, before, loaded) ? perform(command).catch(fail) : fail();
     }
-    if (!mayBeStored || !loaded) throw error;
     const reply = command.findStored?.(loaded, before);
     if (reply) return reply;
-    if (error.code === "TASK_API_NETWORK_ERROR") throw refusal("TASK_ANSWER_LOST", ANSWER_LOST);
-    throw error;
+    throw error.code === "TASK_API_NETWORK_ERROR" ? refusal("TASK_ANSWER_LOST", ANSWER_LOST) : error;
   }
 
   return {
