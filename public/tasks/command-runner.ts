@@ -14,48 +14,32 @@ export interface CommandOptions {
 
 /** Runs commands for screens, and tells the user how they went. `hasTasks` says whether the last load has succeeded. */
 export function createCommandRunner(notify: Notify, hasTasks: () => boolean) {
-  /** Gives null when the command failed. */
-  async function run<Answer>(
+  /** Gives the command's answer, or null when it failed. */
+  async function executeResult<Answer>(
     command: () => Promise<Answer>,
     defaultMessage = "",
     { successMessage, notifySuccess = true, onFailure }: CommandOptions = {},
-  ): Promise<{ answer: Answer } | null> {
+  ): Promise<Answer | null> {
     try {
       const answer = await command();
       const message = successMessage || defaultMessage;
       const isSkipped = isPlainObject(answer) && answer.skipped === true;
       if (message !== "" && notifySuccess && !isSkipped) notify(message, { tone: "success" });
-      return { answer };
+      return answer;
     } catch (error) {
-      reportError(error);
+      const [message, tone, icon] = describeFailure(error, hasTasks());
+      notify(message, { tone, icon, duration: 5000 });
       onFailure?.(error);
       return null;
     }
   }
 
-  function reportError(error: unknown): void {
-    const [message, tone, icon] = describeFailure(error, hasTasks());
-    notify(message, { tone, icon, duration: 5000 });
-  }
-
   return {
-    /** Gives the command's answer, or null when it failed. */
-    async executeResult<Answer>(
-      command: () => Promise<Answer>,
-      defaultMessage?: string,
-      options?: CommandOptions,
-    ): Promise<Answer | null> {
-      return (await run(command, defaultMessage, options))?.answer ?? null;
-    },
+    executeResult,
 
     /** True when the command did what it was asked for. */
-    async execute(
-      command: () => Promise<unknown>,
-      defaultMessage?: string,
-      options?: CommandOptions,
-    ): Promise<boolean> {
-      return (await run(command, defaultMessage, options)) !== null;
-    },
+    execute: async (command: () => Promise<object>, defaultMessage?: string, options?: CommandOptions) =>
+      (await executeResult(command, defaultMessage, options)) !== null,
   };
 }
 
