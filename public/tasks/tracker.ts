@@ -10,9 +10,9 @@ import { notify } from "../ui/notifications.ts";
 import { closeQuestion } from "../ui/question.ts";
 import { closeScreen, hideScreen, isScreenShown, prepareScreen, screenElement, showScreen } from "../ui/screens.ts";
 import { askBeforeLeaving } from "../ui/unsaved-input.ts";
-import { createTaskActions } from "./actions/task-actions.ts";
+import { createTaskCommands } from "./actions/commands.ts";
+import { createTaskMenu } from "./actions/task-menu.ts";
 import { type Board, createBoard } from "./board/board.ts";
-import { createTaskCommands } from "./commands.ts";
 import { createTaskDetails } from "./details/details.ts";
 import { createProjectLifecycle } from "./lifecycle/lifecycle.ts";
 import { watchLocalDay } from "./local-day.ts";
@@ -36,7 +36,7 @@ export type Tracker = ReturnType<typeof createTracker>;
 export function createTracker({ api, capabilities, runtime, tours, openRecovery }: TrackerNeighbours) {
   const store = createTaskStore({ api, capabilities, runtime });
   const commands = createTaskCommands({ api, store, notify });
-  const openTaskActions = createTaskActions({ store, commands });
+  const openTaskActions = createTaskMenu({ store, commands });
   const projectLifecycle = createProjectLifecycle(commands);
   let board: Board | null = null;
   /** The board was closed over somebody at work on it, perhaps in the middle of a sentence. */

@@ -3,7 +3,7 @@
 import type { Tours } from "../../onboarding/tours.ts";
 import { cancelDrag } from "../../ui/drag.ts";
 import { focusLater } from "../../ui/focus-later.ts";
-import type { TaskCommands } from "../commands.ts";
+import type { TaskCommands } from "../actions/commands.ts";
 import type { TaskDetails } from "../details/details.ts";
 import type { TaskStore } from "../store/store.ts";
 import { watchCardDrags } from "./card-drag.ts";

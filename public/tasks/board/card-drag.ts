@@ -1,10 +1,10 @@
 import { getAutoscrollSpeed, startDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
 import { makeWay } from "../../ui/make-way.ts";
+import type { Placement } from "../actions/placement.ts";
 import { getDndMode } from "../query/filters.ts";
 import type { DndMode } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
-import type { Placement } from "../task-changes.ts";
 import { describePlacement, findDropColumn, findInsertionIndex } from "./drop-place.ts";
 
 const MOUSE_DISTANCE = 5;

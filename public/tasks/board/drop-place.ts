@@ -1,7 +1,7 @@
 /** Where on the board a dragged card would land. */
 
+import type { Placement } from "../actions/placement.ts";
 import type { DndMode } from "../query/query-state.ts";
-import type { Placement } from "../task-changes.ts";
 
 /** How far beside the board and beside a column the pointer still finds it. */
 const REACH = 56;

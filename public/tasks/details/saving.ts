@@ -1,7 +1,7 @@
 import { isSameJson } from "../../../model/json.ts";
 import type { Priority, ProjectColor, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { notify } from "../../ui/notifications.ts";
-import type { TaskCommands } from "../commands.ts";
+import type { TaskCommands } from "../actions/commands.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, PRIORITY_LABELS } from "../task-texts.ts";
 import { createDraft } from "./draft.ts";

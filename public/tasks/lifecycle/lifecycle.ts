@@ -8,8 +8,8 @@ import type {
 } from "../../../model/tasks/api.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
 import { closeQuestion } from "../../ui/question.ts";
+import type { TaskCommands } from "../actions/commands.ts";
 import { TasksApiError } from "../api-error.ts";
-import type { TaskCommands } from "../commands.ts";
 import { askAboutTasks, findAffectedTasks, type LifecycleDialogTexts } from "./decision-dialog.ts";
 
 export type LifecycleOutcome = { preview: LifecyclePreview } & (

@@ -1,7 +1,7 @@
 /** The card of the dashboard that says which tasks want to be looked at today, and leads to the board. */
 
 import { notify } from "../../ui/notifications.ts";
-import type { TaskCommands } from "../commands.ts";
+import type { TaskCommands } from "../actions/commands.ts";
 import { watchLongWait } from "../long-wait.ts";
 import { rememberOpener } from "../return-focus.ts";
 import type { TaskStore } from "../store/store.ts";

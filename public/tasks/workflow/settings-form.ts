@@ -1,7 +1,7 @@
 import type { Choice } from "../../ui/choice.ts";
 import { type Child, element } from "../../ui/element.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
-import type { TaskCommands } from "../commands.ts";
+import type { TaskCommands } from "../actions/commands.ts";
 import type { TaskStore } from "../store/store.ts";
 
 /** What every piece of the workflow settings works with. */

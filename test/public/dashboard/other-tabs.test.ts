@@ -6,7 +6,7 @@ import type { DashboardConfig } from "../../../model/dashboard.ts";
 import type { TaskScreens } from "../../../public/dashboard/neighbours.ts";
 import type { RecoveryApi } from "../../../public/recovery/requests.ts";
 import type { Runtime } from "../../../public/runtime/runtime.ts";
-import type { TaskCommands } from "../../../public/tasks/commands.ts";
+import type { TaskCommands } from "../../../public/tasks/actions/commands.ts";
 import { holdRequest } from "../browser.ts";
 import { openDashboard, whenSettled } from "./dashboard.ts";
 

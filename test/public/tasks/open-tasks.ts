@@ -1,7 +1,7 @@
 import type { TestContext } from "node:test";
 import type { GateCapabilities } from "../../../model/health.ts";
 import { createClient } from "../../../public/requests.ts";
-import { createTaskCommands } from "../../../public/tasks/commands.ts";
+import { createTaskCommands } from "../../../public/tasks/actions/commands.ts";
 import { createTasksApi } from "../../../public/tasks/requests.ts";
 import { createTaskStore, type TaskStoreState } from "../../../public/tasks/store/store.ts";
 import { startTaskApi } from "../../src/tasks/task-api.ts";

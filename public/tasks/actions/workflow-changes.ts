@@ -1,15 +1,11 @@
 /** The changes of the workflow, which answer with all of it. */
 
-import type * as Api from "../../model/tasks/api.ts";
-import type { TasksApi } from "./requests.ts";
-import type { MutationCommand } from "./store/changes.ts";
-import {
-  applyOptimisticSettingsPatch,
-  applyOptimisticStatusOrder,
-  applyOptimisticStatusPatch,
-} from "./store/optimistic.ts";
-import { replaceWorkflow } from "./store/snapshot.ts";
-import type { TaskStore } from "./store/store.ts";
+import type * as Api from "../../../model/tasks/api.ts";
+import type { TasksApi } from "../requests.ts";
+import type { MutationCommand } from "../store/changes.ts";
+import { replaceWorkflow } from "../store/snapshot.ts";
+import type { TaskStore } from "../store/store.ts";
+import { applyOptimisticSettingsPatch, applyOptimisticStatusOrder, applyOptimisticStatusPatch } from "./optimistic.ts";
 
 type WorkflowReply = { revision: number; workflow: Api.WorkflowSlice };
 

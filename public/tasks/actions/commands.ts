@@ -1,14 +1,14 @@
 /** Everything that a task screen can do to the tasks: no screen sends a request itself. */
 
-import type * as Api from "../../model/tasks/api.ts";
-import type { ProjectColor } from "../../model/tasks/state.ts";
+import type * as Api from "../../../model/tasks/api.ts";
+import type { ProjectColor } from "../../../model/tasks/state.ts";
+import type { TasksApi } from "../requests.ts";
+import type { TaskStore } from "../store/store.ts";
+import { formatTaskKey } from "../task-texts.ts";
 import { type CommandOptions, createCommandRunner, type Notify } from "./command-runner.ts";
+import { isMoveNoop, type Placement } from "./placement.ts";
 import { createProjectChanges } from "./project-changes.ts";
-import type { TasksApi } from "./requests.ts";
-import { isMoveNoop } from "./store/placement.ts";
-import type { TaskStore } from "./store/store.ts";
-import { createTaskChanges, type Placement } from "./task-changes.ts";
-import { formatTaskKey } from "./task-texts.ts";
+import { createTaskChanges } from "./task-changes.ts";
 import { createWorkflowChanges } from "./workflow-changes.ts";
 
 export interface CommandSurroundings {

@@ -1,6 +1,6 @@
-import { isPlainObject } from "../../model/json.ts";
-import type { ToastOptions } from "../ui/notifications.ts";
-import { TasksApiError } from "./api-error.ts";
+import { isPlainObject } from "../../../model/json.ts";
+import type { ToastOptions } from "../../ui/notifications.ts";
+import { TasksApiError } from "../api-error.ts";
 
 export type Notify = (message: string, options?: ToastOptions) => void;
 

@@ -3,10 +3,10 @@
 import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { choose, confirm, type DialogChoice } from "../../ui/choice-dialog.ts";
 import { notify } from "../../ui/notifications.ts";
-import type { TaskCommands } from "../commands.ts";
 import type { TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, formatTaskTitle } from "../task-texts.ts";
+import type { TaskCommands } from "./commands.ts";
 
 interface MenuTask {
   task: TaskRecord;
@@ -21,7 +21,7 @@ interface Action extends DialogChoice {
 type Commands = Pick<TaskCommands, "execute" | "executeMove" | "trashTask" | "restoreTask" | "deleteTask">;
 
 /** Makes the operation that opens the menu of a task. It settles when all that the user chose there is done. */
-export function createTaskActions({ store, commands }: { store: TaskStore; commands: Commands }) {
+export function createTaskMenu({ store, commands }: { store: TaskStore; commands: Commands }) {
   const move: Action = {
     value: "move",
     label: "Переместить в…",

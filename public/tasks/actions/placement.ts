@@ -1,6 +1,7 @@
 /** Where a moved task is to stand among the others: the server is told its neighbours, and finds the same rank. */
 
 import { isPlainObject } from "../../../model/json.ts";
+import type { MoveTaskPayload } from "../../../model/tasks/api.ts";
 import {
   findInsertionIndex,
   findMoveRank,
@@ -9,7 +10,10 @@ import {
   type PlacementProblem,
 } from "../../../model/tasks/order.ts";
 import { refusal } from "../api-error.ts";
-import type { TaskSnapshot } from "./snapshot.ts";
+import type { TaskSnapshot } from "../store/snapshot.ts";
+
+/** Which tasks the moved one is to stand between; with neither named it goes to the end. */
+export type Placement = Partial<Pick<MoveTaskPayload, "beforeTaskId" | "afterTaskId">>;
 
 /** Without a place of its own (not explicit) the task goes to the end. */
 export interface MovePlacement extends Neighbours {

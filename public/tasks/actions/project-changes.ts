@@ -1,12 +1,12 @@
 /** The changes of the projects that tasks belong to. */
 
-import { isPlainObject } from "../../model/json.ts";
-import type * as Api from "../../model/tasks/api.ts";
-import type { ProjectColor } from "../../model/tasks/state.ts";
-import { refusal } from "./api-error.ts";
-import type { TasksApi } from "./requests.ts";
-import { editRecord, replaceProject, replaceSnapshot } from "./store/snapshot.ts";
-import type { TaskStore } from "./store/store.ts";
+import { isPlainObject } from "../../../model/json.ts";
+import type * as Api from "../../../model/tasks/api.ts";
+import type { ProjectColor } from "../../../model/tasks/state.ts";
+import { refusal } from "../api-error.ts";
+import type { TasksApi } from "../requests.ts";
+import { editRecord, replaceProject, replaceSnapshot } from "../store/snapshot.ts";
+import type { TaskStore } from "../store/store.ts";
 
 export function createProjectChanges(api: TasksApi, store: TaskStore) {
   const current = () => store.getState().snapshot;

@@ -1,23 +1,20 @@
 /** The changes of a single task. */
 
-import { isPlainObject } from "../../model/json.ts";
-import type * as Api from "../../model/tasks/api.ts";
-import type { TaskRecord } from "../../model/tasks/state.ts";
-import { refusal } from "./api-error.ts";
-import type { TasksApi } from "./requests.ts";
-import type { MutationCommand } from "./store/changes.ts";
+import { isPlainObject } from "../../../model/json.ts";
+import type * as Api from "../../../model/tasks/api.ts";
+import type { TaskRecord } from "../../../model/tasks/state.ts";
+import { refusal } from "../api-error.ts";
+import type { TasksApi } from "../requests.ts";
+import type { MutationCommand } from "../store/changes.ts";
+import { deleteTaskFromSnapshot, replaceTask, type TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskStore } from "../store/store.ts";
 import {
   applyOptimisticTaskPatch,
   updateOptimisticMove,
   updateOptimisticRestore,
   updateOptimisticTrash,
-} from "./store/optimistic.ts";
-import { isMoveNoop, normalizeMovePlacement } from "./store/placement.ts";
-import { deleteTaskFromSnapshot, replaceTask, type TaskSnapshot } from "./store/snapshot.ts";
-import type { TaskStore } from "./store/store.ts";
-
-/** Which tasks the moved one is to stand between; with neither named it goes to the end. */
-export type Placement = Partial<Pick<Api.MoveTaskPayload, "beforeTaskId" | "afterTaskId">>;
+} from "./optimistic.ts";
+import { isMoveNoop, normalizeMovePlacement, type Placement } from "./placement.ts";
 
 /** The answer to a move that would have changed nothing, and was not sent. */
 export interface SkippedMove {
@@ -62,10 +59,10 @@ export function createTaskChanges(api: TasksApi, store: TaskStore) {
       placement: Placement = {},
     ): Promise<Api.TaskChanged | SkippedMove> {
       const { explicit, ...neighbours } = normalizeMovePlacement(placement);
-      if (explicit && isMoveNoop(current(), taskId, targetStatusId, placement)) {
+      if (isMoveNoop(current(), taskId, targetStatusId, placement)) {
         return { skipped: true, revision: current().revision, task: store.getTask(taskId) };
       }
-      const move = { targetStatusId, ...(explicit ? neighbours : {}) };
+      const move = { targetStatusId, ...(explicit && neighbours) };
       return changeTask("move", taskId, {
         optimistic: (draft) => updateOptimisticMove(draft, taskId, targetStatusId, placement),
         request: (revision) => api.moveTask(taskId, move, revision),
