@@ -1,7 +1,7 @@
 import type { NormalizedImportTask } from "../../../model/ai-bridge/tasks-import.ts";
 import { DATE_FIELDS } from "../../../model/tasks/state.ts";
 import { formatTaskDate } from "../../tasks/board/task-date.ts";
-import type { TaskSnapshot } from "../../tasks/store/snapshot.ts";
+import type { TaskSnapshot } from "../../tasks/snapshot.ts";
 import { PRIORITY_LABELS } from "../../tasks/task-texts.ts";
 import { DATE_LABELS } from "../../tasks/workflow/status-roles.ts";
 

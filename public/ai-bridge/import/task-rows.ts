@@ -4,7 +4,7 @@ import type {
   TaskDecision,
   TaskImportRow,
 } from "../../../model/ai-bridge/tasks-import.ts";
-import type { TaskSnapshot } from "../../tasks/store/snapshot.ts";
+import type { TaskSnapshot } from "../../tasks/snapshot.ts";
 import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";

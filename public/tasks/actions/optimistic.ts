@@ -7,7 +7,7 @@ import { getEndRank } from "../../../model/tasks/order.ts";
 import { getTerminalStatus } from "../../../model/tasks/selectors.ts";
 import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { refusal } from "../api-error.ts";
-import { editRecord, getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { editRecord, getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { calculateMoveRank, normalizeMovePlacement } from "./placement.ts";
 
 /** The distance between the columns of a workflow that was put in order. */

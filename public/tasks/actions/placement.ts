@@ -10,7 +10,7 @@ import {
   type PlacementProblem,
 } from "../../../model/tasks/order.ts";
 import { refusal } from "../api-error.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 
 /** Which tasks the moved one is to stand between; with neither named it goes to the end. */
 export type Placement = Partial<Pick<MoveTaskPayload, "beforeTaskId" | "afterTaskId">>;

@@ -5,7 +5,7 @@ import type * as Api from "../../../model/tasks/api.ts";
 import type { ProjectColor } from "../../../model/tasks/state.ts";
 import { refusal } from "../api-error.ts";
 import type { TasksApi } from "../requests.ts";
-import { editRecord, replaceProject, replaceSnapshot } from "../store/snapshot.ts";
+import { editRecord, replaceProject, replaceSnapshot } from "../snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 
 export function createProjectChanges(api: TasksApi, store: TaskStore) {

@@ -5,8 +5,8 @@ import type * as Api from "../../../model/tasks/api.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { refusal } from "../api-error.ts";
 import type { TasksApi } from "../requests.ts";
+import { deleteTaskFromSnapshot, replaceTask, type TaskSnapshot } from "../snapshot.ts";
 import type { MutationCommand } from "../store/changes.ts";
-import { deleteTaskFromSnapshot, replaceTask, type TaskSnapshot } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import {
   applyOptimisticTaskPatch,

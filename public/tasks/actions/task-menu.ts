@@ -3,7 +3,7 @@
 import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { choose, confirm, type DialogChoice } from "../../ui/choice-dialog.ts";
 import { notify } from "../../ui/notifications.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey, formatTaskTitle } from "../task-texts.ts";
 import type { TaskCommands } from "./commands.ts";

@@ -2,8 +2,8 @@
 
 import type * as Api from "../../../model/tasks/api.ts";
 import type { TasksApi } from "../requests.ts";
+import { replaceWorkflow } from "../snapshot.ts";
 import type { MutationCommand } from "../store/changes.ts";
-import { replaceWorkflow } from "../store/snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import { applyOptimisticSettingsPatch, applyOptimisticStatusOrder, applyOptimisticStatusPatch } from "./optimistic.ts";
 

@@ -7,7 +7,8 @@ import type { TaskCommands } from "../actions/commands.ts";
 import type { TaskDetails } from "../details/details.ts";
 import type { TaskStore } from "../store/store.ts";
 import { watchCardDrags } from "./card-drag.ts";
-import { createBoardScreen, TOUR, type ViewMode, type WorkflowScreen } from "./screen.ts";
+import type { ViewMode } from "./header.ts";
+import { createBoardScreen, TOUR, type WorkflowScreen } from "./screen.ts";
 
 export interface BoardNeighbours {
   store: TaskStore;

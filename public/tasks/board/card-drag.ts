@@ -2,8 +2,7 @@ import { getAutoscrollSpeed, startDrag } from "../../ui/drag.ts";
 import { element } from "../../ui/element.ts";
 import { makeWay } from "../../ui/make-way.ts";
 import type { Placement } from "../actions/placement.ts";
-import { getDndMode } from "../query/filters.ts";
-import type { DndMode } from "../query/query-state.ts";
+import { type DndMode, getDndMode } from "../query/query-state.ts";
 import type { TaskStore } from "../store/store.ts";
 import { describePlacement, findDropColumn, findInsertionIndex } from "./drop-place.ts";
 

@@ -1,4 +1,5 @@
 import type { ProjectEntry } from "../../../model/tasks/api.ts";
+import { collectTaskAttentionReasons } from "../../../model/tasks/attention.ts";
 import { findRestoreTarget } from "../../../model/tasks/moves.ts";
 import { DATE_FIELDS, type DateField, type TaskRecord } from "../../../model/tasks/state.ts";
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
@@ -6,8 +7,7 @@ import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createProjectChip } from "../project-chip.ts";
 import { hasSameItems } from "../query/board-columns.ts";
-import { collectTaskAttentionReasons } from "../query/filters.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import { formatTaskKey, formatTaskTitle, PRIORITY_LABELS } from "../task-texts.ts";
 import { formatTaskDate } from "./task-date.ts";
 

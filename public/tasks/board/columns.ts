@@ -1,7 +1,7 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { hasSameItems } from "../query/board-columns.ts";
-import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../store/snapshot.ts";
+import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../snapshot.ts";
 import type { TaskStoreState } from "../store/store.ts";
 import { type CardSurroundings, createTaskCard, type TaskCard } from "./card.ts";
 import { type Column, type ColumnContent, createColumn } from "./column.ts";

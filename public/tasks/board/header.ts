@@ -6,14 +6,15 @@ import { icon } from "../../ui/icons.ts";
 import { createScreenHeader } from "../../ui/screen-header.ts";
 import type { TaskStoreState } from "../store/store.ts";
 import { formatTaskCount } from "../task-texts.ts";
-import type { ViewMode } from "./screen.ts";
 
-const SUBTITLES: Readonly<Record<ViewMode, string>> = {
+const SUBTITLES = {
   board: "Создавай и закрывай задачи, двигай их по статусам, фильтруй и настраивай доску",
   trash: "Восстанавливайте задачи или удаляйте их навсегда через защищённое меню действий.",
   workflow:
     "Настройте workflow, пользовательские статусы и привязки контрольных статусов. Все изменения защищены контролем версии.",
 };
+
+export type ViewMode = keyof typeof SUBTITLES;
 
 /** The header of the task screens. */
 export function createBoardHeader(root: HTMLElement, tours: Tours) {

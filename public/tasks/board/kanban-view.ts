@@ -1,6 +1,7 @@
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { isQueryActive, toLocalDateOnly } from "../query/filters.ts";
+import { isQueryActive } from "../query/query-state.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createColumns } from "./columns.ts";
 import { createQueryControls } from "./query-controls.ts";

@@ -2,8 +2,8 @@ import { createButton, setPressed } from "../../ui/buttons.ts";
 import { createDropdown, syncDropdown } from "../../ui/dropdown.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import { getActiveFilterCount, getAvailableFilterOptions, isQueryActive } from "../query/filters.ts";
-import type { FilterName, QueryState } from "../query/query-state.ts";
+import { getAvailableFilterOptions } from "../query/query-options.ts";
+import { type FilterName, getActiveFilterCount, isQueryActive, type QueryState } from "../query/query-state.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createFilterPanel } from "./filter-panel.ts";
 

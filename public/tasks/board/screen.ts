@@ -8,13 +8,11 @@ import type { TaskDetails } from "../details/details.ts";
 import { watchLongWait } from "../long-wait.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createFocusKeeper } from "./focus-keeper.ts";
-import { createBoardHeader } from "./header.ts";
+import { createBoardHeader, type ViewMode } from "./header.ts";
 import { createKanbanView } from "./kanban-view.ts";
 import { describeObstacle } from "./obstacle.ts";
 import { createStatePanel } from "./state-panel.ts";
 import { createTrashView } from "./trash-view.ts";
-
-export type ViewMode = "board" | "trash" | "workflow";
 
 /** The tour that this screen has. */
 export const TOUR = "kanban.board";

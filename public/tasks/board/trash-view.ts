@@ -1,5 +1,5 @@
+import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import { element } from "../../ui/element.ts";
-import { toLocalDateOnly } from "../query/filters.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { createColumns } from "./columns.ts";
 import { createStatePanel } from "./state-panel.ts";

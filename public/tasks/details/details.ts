@@ -3,7 +3,7 @@ import { confirm } from "../../ui/choice-dialog.ts";
 import { focusLater } from "../../ui/focus-later.ts";
 import { notify } from "../../ui/notifications.ts";
 import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentCommands } from "./attachment-commands.ts";

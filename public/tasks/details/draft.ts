@@ -2,7 +2,7 @@
 
 import type { AttachmentInput } from "../../../model/tasks/api.ts";
 import type { AttachmentRecord, AttachmentType, DateField, Priority, TaskRecord } from "../../../model/tasks/state.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 
 export interface AttachmentDraft {
   /** Only of an attachment that the server has saved. */

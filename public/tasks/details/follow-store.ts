@@ -1,7 +1,7 @@
 /** How an open panel keeps up with tasks that change elsewhere. Nothing that the user typed is lost to them. */
 
 import { DATE_FIELDS } from "../../../model/tasks/state.ts";
-import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
 import { DATES } from "./choices.ts";
 import { asNewAttachment, createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";

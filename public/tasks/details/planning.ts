@@ -6,7 +6,7 @@ import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { getEnabledDateFields } from "../query/query-state.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { DATES, PRIORITY_DESCRIPTIONS } from "./choices.ts";
 import { createChoice, createInput, createSection, showText } from "./controls.ts";

@@ -1,4 +1,4 @@
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import type { DetailsPanel } from "./panel.ts";
 import type { Editing } from "./view.ts";
 

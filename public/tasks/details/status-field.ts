@@ -1,6 +1,6 @@
 import type { StatusRecord } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
-import { getBoardStatuses } from "../store/snapshot.ts";
+import { getBoardStatuses } from "../snapshot.ts";
 import { createAction, createChoice } from "./controls.ts";
 import type { DetailsView, Section } from "./view.ts";
 

@@ -3,7 +3,7 @@ import { collectTaskAttentionReasons } from "../../../model/tasks/attention.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import { createSection } from "./controls.ts";
 import type { Section } from "./view.ts";
 

@@ -1,5 +1,5 @@
 import type { TaskRecord } from "../../../model/tasks/state.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import type { TaskDraft } from "./draft.ts";
 
 /** What is typed into an open panel, and what it started from. */

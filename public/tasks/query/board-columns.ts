@@ -1,8 +1,11 @@
-/** What the board shows of a state: its columns, and in each the tasks that the query lets through, in order. */
+/**
+ * What the board shows of a state: its columns, and in each the tasks that the query lets through, in order. The query of
+ * the store is a clean one; the functions that begin with `select` take any.
+ */
 
 import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
-import { getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { getBoardStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { isResultFilteringActive, isTemporarySortActive, normalizeQueryState, type QueryState } from "./query-state.ts";
 import { createTaskFilter } from "./task-filter.ts";
 import { sortTasks } from "./task-order.ts";
@@ -24,11 +27,10 @@ export interface BoardResultSummary {
 /** A column that stayed as it was is the known one, so that it need not be drawn again. */
 export function arrangeColumns(
   snapshot: TaskSnapshot,
-  givenQuery: QueryState,
+  query: QueryState,
   dateOnly: string,
   known: BoardColumn[] = [],
 ): BoardColumn[] {
-  const query = normalizeQueryState(givenQuery, snapshot);
   const isVisible = createTaskFilter(snapshot, query, dateOnly);
   const visible = snapshot.tasks.filter(isVisible);
   return selectBoardStatuses(snapshot, query).map((status) => {
@@ -40,10 +42,9 @@ export function arrangeColumns(
 
 export function summarizeColumns(
   snapshot: TaskSnapshot,
-  givenQuery: QueryState,
+  query: QueryState,
   columns: BoardColumn[],
 ): BoardResultSummary {
-  const query = normalizeQueryState(givenQuery, snapshot);
   const boardIds = new Set(getBoardStatuses(snapshot).map(({ id }) => id));
   const visibleCount = columns.reduce((count, { tasks }) => count + tasks.length, 0);
   const totalCount = snapshot.tasks.filter(({ statusId }) => boardIds.has(statusId)).length;
@@ -77,9 +78,10 @@ export function selectTasksForStatus(
 
 export function selectBoardResultSummary(
   snapshot: TaskSnapshot,
-  query: QueryState,
+  givenQuery: QueryState,
   dateOnly = toLocalDateOnly(),
 ): BoardResultSummary {
+  const query = normalizeQueryState(givenQuery, snapshot);
   return summarizeColumns(snapshot, query, arrangeColumns(snapshot, query, dateOnly));
 }
 

@@ -1,4 +1,4 @@
-/** What may be asked of a task snapshot: by the task screens, by other parts of the page and in the console. */
+/** What may be asked of a task snapshot in the console. Inside the page each of these comes from its own file. */
 
 export {
   ATTENTION_ORDER,
@@ -7,8 +7,7 @@ export {
   hasReachedMilestone,
 } from "../../../model/tasks/attention.ts";
 export { toLocalDateOnly } from "../../../model/tasks/dates.ts";
-export { getBoardStatuses as getBaseBoardStatuses } from "../store/snapshot.ts";
-export { selectWidgetSummary } from "../widget/widget-summary.ts";
+export { getBoardStatuses as getBaseBoardStatuses } from "../snapshot.ts";
 export { selectBoardResultSummary, selectBoardStatuses, selectTasksForStatus } from "./board-columns.ts";
 export { getAvailableFilterOptions } from "./query-options.ts";
 export {
@@ -24,3 +23,4 @@ export {
 } from "./query-state.ts";
 export { matchesAttentionFilter, matchesFilters, matchesSearch } from "./task-filter.ts";
 export { compareOverdueFirst, compareTasks } from "./task-order.ts";
+export { selectWidgetSummary } from "./widget-summary.ts";

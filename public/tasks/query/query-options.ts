@@ -8,7 +8,7 @@ import {
   type Priority,
   type StatusRecord,
 } from "../../../model/tasks/state.ts";
-import { getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { getBoardStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { ATTENTION_FILTERS, getAvailableSorts, getEnabledDateFields } from "./query-state.ts";
 

@@ -3,7 +3,7 @@
 import { isPlainObject } from "../../../model/json.ts";
 import { BOARD_SORTS, type BoardSort, DATE_FIELDS, type DateField, PRIORITIES } from "../../../model/tasks/state.ts";
 import { toSearchText } from "../../ui/search-text.ts";
-import { EMPTY_SNAPSHOT, getBoardStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { EMPTY_SNAPSHOT, getBoardStatuses, type TaskSnapshot } from "../snapshot.ts";
 
 export interface QueryState {
   /** As typed. */

@@ -5,7 +5,7 @@ import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import { getStatusMap } from "../../../model/tasks/selectors.ts";
 import { PRIORITIES, type Priority, type TaskRecord } from "../../../model/tasks/state.ts";
 import { toSearchText } from "../../ui/search-text.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { getEnabledDateFields, normalizeQueryState, normalizeSearch, type QueryState } from "./query-state.ts";
 

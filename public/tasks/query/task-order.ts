@@ -5,7 +5,7 @@ import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
 import { compareTasks as compareManual } from "../../../model/tasks/order.ts";
 import { getStatusMap } from "../../../model/tasks/selectors.ts";
 import type { BoardSort, DateField, StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
-import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../store/snapshot.ts";
+import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../snapshot.ts";
 import { getKnownPriority } from "./task-filter.ts";
 
 interface Day {

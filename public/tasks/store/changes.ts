@@ -6,8 +6,8 @@
 import type { Capabilities } from "../../runtime/capabilities.ts";
 import type { Runtime } from "../../runtime/runtime.ts";
 import { refusal, TasksApiError, toTasksApiError } from "../api-error.ts";
+import { cloneSnapshot, type TaskSnapshot } from "../snapshot.ts";
 import type { Loading } from "./loading.ts";
-import { cloneSnapshot, type TaskSnapshot } from "./snapshot.ts";
 import { IDLE_MUTATION, type StoreState } from "./store-state.ts";
 
 export interface MutationCommand<Reply extends { revision: number }> {

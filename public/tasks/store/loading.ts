@@ -1,7 +1,7 @@
 import type { Runtime } from "../../runtime/runtime.ts";
 import { toTasksApiError } from "../api-error.ts";
 import type { TasksApi } from "../requests.ts";
-import { EMPTY_SNAPSHOT, normalizeSnapshot, type TaskSnapshot } from "./snapshot.ts";
+import { EMPTY_SNAPSHOT, normalizeSnapshot, type TaskSnapshot } from "../snapshot.ts";
 import { IDLE_MUTATION, type StoreState } from "./store-state.ts";
 
 export interface LoadingSurroundings {

@@ -1,7 +1,7 @@
 import { isSameJson } from "../../../model/json.ts";
 import type { TasksApiError } from "../api-error.ts";
 import { createDefaultQueryState, normalizeQueryState, type QueryState } from "../query/query-state.ts";
-import { EMPTY_SNAPSHOT, getSummary, type SnapshotSummary, type TaskSnapshot } from "./snapshot.ts";
+import { EMPTY_SNAPSHOT, getSummary, type SnapshotSummary, type TaskSnapshot } from "../snapshot.ts";
 
 /** The change that is being saved, if there is one. */
 export interface MutationStatus {

@@ -14,8 +14,6 @@ import {
   readQueryState,
 } from "../query/query-state.ts";
 import type { TasksApi } from "../requests.ts";
-import { createChanges } from "./changes.ts";
-import { createLoading } from "./loading.ts";
 import {
   cloneSnapshot,
   deleteTaskFromSnapshot,
@@ -29,7 +27,9 @@ import {
   replaceTask,
   replaceWorkflow,
   type TaskSnapshot,
-} from "./snapshot.ts";
+} from "../snapshot.ts";
+import { createChanges } from "./changes.ts";
+import { createLoading } from "./loading.ts";
 import { createStoreState } from "./store-state.ts";
 
 export type { TaskStoreState } from "./store-state.ts";

@@ -2,10 +2,10 @@ import { createButton } from "../../ui/buttons.ts";
 import { element, setAttributes, setText } from "../../ui/element.ts";
 import { createRows } from "../../ui/rows.ts";
 import { placeChildren } from "../../ui/slots.ts";
+import type { ShownWidgetSummary } from "../query/widget-summary.ts";
 import { createWidgetStatePanel } from "./state-panel.ts";
 import { createTaskRow, type ShownTask } from "./task-row.ts";
 import { VIEW_NAMES, VIEWS, type WidgetView } from "./views.ts";
-import type { ShownWidgetSummary } from "./widget-summary.ts";
 
 export type RowOptions = Pick<ShownTask, "isResting" | "canComplete">;
 

@@ -2,12 +2,12 @@ import { createButton } from "../../ui/buttons.ts";
 import { element, setAttributes, setText } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
+import type { ShownWidgetSummary } from "../query/widget-summary.ts";
 import type { TaskStoreState } from "../store/store.ts";
 import { createAttentionLists } from "./attention-lists.ts";
 import { createWidgetSkeleton, createWidgetStatePanel, type WidgetState } from "./state-panel.ts";
 import { formatDateOnly } from "./task-row.ts";
 import { VIEW_NAMES, VIEWS, type WidgetView } from "./views.ts";
-import type { ShownWidgetSummary } from "./widget-summary.ts";
 
 export interface WidgetOptions {
   title?: string;

@@ -6,9 +6,9 @@ import { icon } from "../../ui/icons.ts";
 import type { Row } from "../../ui/rows.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { createProjectChip } from "../project-chip.ts";
+import type { ShownWidgetItem, WidgetProject } from "../query/widget-summary.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { VIEWS, type WidgetView } from "./views.ts";
-import type { ShownWidgetItem, WidgetProject } from "./widget-summary.ts";
 
 export interface ShownTask {
   item: ShownWidgetItem;

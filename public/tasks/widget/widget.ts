@@ -3,12 +3,12 @@
 import { notify } from "../../ui/notifications.ts";
 import type { TaskCommands } from "../actions/commands.ts";
 import { watchLongWait } from "../long-wait.ts";
+import { selectWidgetSummary } from "../query/widget-summary.ts";
 import { rememberOpener } from "../return-focus.ts";
 import type { TaskStore } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createWidgetCard, type WidgetContent, type WidgetOptions } from "./card.ts";
 import { VIEW_NAMES, type WidgetView } from "./views.ts";
-import { selectWidgetSummary } from "./widget-summary.ts";
 
 export interface WidgetNeighbours {
   store: TaskStore;

@@ -1,6 +1,6 @@
 import { confirm } from "../../ui/choice-dialog.ts";
 import { element } from "../../ui/element.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import { createChoiceField } from "./settings-cards.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 

@@ -4,7 +4,7 @@ import { DATE_FIELDS, type DateField, PRIORITIES, type Priority } from "../../..
 import { type Choice, createChoice } from "../../ui/choice.ts";
 import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
-import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { createSettingsForm, createSubmitButton, type SettingsForm, type WorkflowTools } from "./settings-form.ts";
 import { DATE_LABELS } from "./status-roles.ts";

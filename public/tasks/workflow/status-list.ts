@@ -3,7 +3,7 @@ import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { createRows } from "../../ui/rows.ts";
-import type { TaskSnapshot } from "../store/snapshot.ts";
+import type { TaskSnapshot } from "../snapshot.ts";
 import { createChoiceField } from "./settings-cards.ts";
 import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 import { listRoles } from "./status-roles.ts";

@@ -1,7 +1,7 @@
 /** What the settings use a status for, and which status can take its place. */
 
 import { DATE_FIELDS, type DateField, type StatusRecord } from "../../../model/tasks/state.ts";
-import { getWorkingStatuses, type TaskSnapshot } from "../store/snapshot.ts";
+import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 
 export const DATE_LABELS: Readonly<Record<DateField, string>> = {
   startDate: "Начало",

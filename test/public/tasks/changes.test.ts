@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
-import type { TaskSnapshot } from "../../../public/tasks/store/snapshot.ts";
+import type { TaskSnapshot } from "../../../public/tasks/snapshot.ts";
 import { cardId } from "../../src/tasks/task-api.ts";
 import { openTasks } from "./open-tasks.ts";
 

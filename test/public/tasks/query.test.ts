@@ -11,7 +11,7 @@ import {
   selectBoardResultSummary,
   selectWidgetSummary,
 } from "../../../public/tasks/query/filters.ts";
-import { normalizeSnapshot, type TaskSnapshot } from "../../../public/tasks/store/snapshot.ts";
+import { normalizeSnapshot, type TaskSnapshot } from "../../../public/tasks/snapshot.ts";
 
 const [YESTERDAY, TODAY, TOMORROW] = ["2025-03-09", "2025-03-10", "2025-03-11"];
 

@@ -1,7 +1,7 @@
 import type { ProjectEntry, WidgetItem, WidgetSummary } from "../../../model/tasks/api.ts";
 import { buildWidgetSummary } from "../../../model/tasks/attention.ts";
 import { toLocalDateOnly } from "../../../model/tasks/dates.ts";
-import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../store/snapshot.ts";
+import { EMPTY_SNAPSHOT, type TaskSnapshot } from "../snapshot.ts";
 import { formatTaskTitle } from "../task-texts.ts";
 
 export type WidgetProject = Omit<ProjectEntry, "workspaceId">;

@@ -3,11 +3,11 @@
  * in which records are replaced one by one, so that whoever draws them sees by `===` what is still the same.
  */
 
-import { cloneJson, isPlainObject, isSameJson } from "../../../model/json.ts";
-import type { ProjectEntry, WorkflowSlice } from "../../../model/tasks/api.ts";
-import { getTerminalStatus } from "../../../model/tasks/selectors.ts";
-import type { StatusRecord, TaskRecord, TaskSettings } from "../../../model/tasks/state.ts";
-import { refusal, type TasksApiError } from "../api-error.ts";
+import { cloneJson, isPlainObject, isSameJson } from "../../model/json.ts";
+import type { ProjectEntry, WorkflowSlice } from "../../model/tasks/api.ts";
+import { getTerminalStatus } from "../../model/tasks/selectors.ts";
+import type { StatusRecord, TaskRecord, TaskSettings } from "../../model/tasks/state.ts";
+import { refusal, type TasksApiError } from "./api-error.ts";
 
 export interface TaskSnapshot {
   /** Null only as long as nothing is loaded. */
