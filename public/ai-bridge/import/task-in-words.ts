@@ -1,9 +1,8 @@
 import type { NormalizedImportTask } from "../../../model/ai-bridge/tasks-import.ts";
 import { DATE_FIELDS } from "../../../model/tasks/state.ts";
-import { formatTaskDate } from "../../tasks/board/task-date.ts";
 import type { TaskSnapshot } from "../../tasks/snapshot.ts";
+import { DATE_LABELS, formatTaskDate } from "../../tasks/task-dates.ts";
 import { PRIORITY_LABELS } from "../../tasks/task-texts.ts";
-import { DATE_LABELS } from "../../tasks/workflow/status-roles.ts";
 
 /** What a sound task of an answer will be like, as the board would show it: "To do · High · 🏠 Ремонт · Срок: 15 янв." */
 export function describeTask(

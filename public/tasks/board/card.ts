@@ -1,15 +1,15 @@
 import type { ProjectEntry } from "../../../model/tasks/api.ts";
 import { collectTaskAttentionReasons } from "../../../model/tasks/attention.ts";
 import { findRestoreTarget } from "../../../model/tasks/moves.ts";
-import { DATE_FIELDS, type DateField, type TaskRecord } from "../../../model/tasks/state.ts";
+import { DATE_FIELDS, type TaskRecord } from "../../../model/tasks/state.ts";
 import { createIconButton, labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createProjectChip } from "../project-chip.ts";
 import { hasSameItems } from "../query/board-columns.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
+import { DATE_ICONS, DATE_LABELS, formatTaskDate } from "../task-dates.ts";
 import { formatTaskKey, formatTaskTitle, PRIORITY_LABELS } from "../task-texts.ts";
-import { formatTaskDate } from "./task-date.ts";
 
 /** What cards show beside their own tasks; the same object as long as nothing in it has changed. */
 export interface CardSurroundings {
@@ -168,12 +168,6 @@ function createAttentionBadge(task: TaskRecord, { workflow, today }: CardSurroun
   );
 }
 
-const DATE_SIGNS: Readonly<Record<DateField, { label: string; glyph: string }>> = {
-  startDate: { label: "Начало", glyph: "▶" },
-  dueDate: { label: "Срок", glyph: "◷" },
-  releaseDate: { label: "Выпуск", glyph: "◆" },
-};
-
 /** Beside a warning, or three in a row, dates do without their words. */
 function createDateBadges(
   task: TaskRecord,
@@ -183,11 +177,11 @@ function createDateBadges(
   const badges = DATE_FIELDS.flatMap((field) => {
     const date = task.dates[field];
     if (!date || settings.dateFields?.[field]?.enabled === false) return [];
-    const { label, glyph } = DATE_SIGNS[field];
+    const label = DATE_LABELS[field];
     return element(
       "span",
       { class: "tasks-task-date", "data-date-field": field, title: `${label}: ${date}` },
-      icon(glyph),
+      icon(DATE_ICONS[field]),
       element("span", { class: "tasks-task-date-label" }, label),
       element("b", {}, formatTaskDate(date)),
     );

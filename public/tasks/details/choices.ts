@@ -9,10 +9,10 @@ export const PRIORITY_DESCRIPTIONS: Readonly<Record<Priority, string>> = {
   critical: "Критичная задача",
 };
 
-export const DATES: Readonly<Record<DateField, { label: string; icon: string }>> = {
-  startDate: { label: "Start Date", icon: "▶" },
-  dueDate: { label: "Due Date", icon: "◷" },
-  releaseDate: { label: "Release Date", icon: "◆" },
+export const DATE_CAPTIONS: Readonly<Record<DateField, string>> = {
+  startDate: "Start Date",
+  dueDate: "Due Date",
+  releaseDate: "Release Date",
 };
 
 export const PROJECT_COLOR_LABELS: Readonly<Record<ProjectColor, string>> = {

@@ -3,10 +3,10 @@
 import { DATE_FIELDS } from "../../../model/tasks/state.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import type { TaskStore } from "../store/store.ts";
-import { DATES } from "./choices.ts";
+import { formatLongDate } from "../task-dates.ts";
+import { DATE_CAPTIONS } from "./choices.ts";
 import { asNewAttachment, createDraft, createEmptyDraft, type TaskDraft } from "./draft.ts";
 import { followTask, hasDraftChanges } from "./draft-changes.ts";
-import { formatDateOnly } from "./task-facts.ts";
 import type { Editing } from "./view.ts";
 
 /**
@@ -54,7 +54,7 @@ function describeReplaced(mine: TaskDraft, before: TaskDraft, now: TaskDraft): s
 }
 
 function listTexts({ title, description, dates }: TaskDraft): Record<string, string> {
-  const days = DATE_FIELDS.map((name) => [DATES[name].label, formatDateOnly(dates[name] ?? "")]);
+  const days = DATE_FIELDS.map((name) => [DATE_CAPTIONS[name], formatLongDate(dates[name] ?? "")]);
   return { Название: title.trim(), Описание: description.trim(), ...Object.fromEntries(days) };
 }
 

@@ -5,7 +5,7 @@ import { closeDropdown } from "../../ui/dropdown.ts";
 import { element, setText } from "../../ui/element.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentEditor } from "./attachments.ts";
-import { DATES } from "./choices.ts";
+import { DATE_CAPTIONS } from "./choices.ts";
 import { createAction } from "./controls.ts";
 import { hasExplicitChanges } from "./draft-changes.ts";
 import { createPlanning } from "./planning.ts";
@@ -105,7 +105,7 @@ export function createPanel(isNew: boolean) {
   /** A date that doesn't exist, or lacks its year, counts as none: without this it would be lost unseen. */
   function findUnfinishedDate(): DraftProblem | null {
     const field = dialog.querySelector<HTMLInputElement>('input[type="date"]:invalid')?.dataset.taskDetailsField;
-    return field ? { message: `${DATES[field as DateField].label}: ${DATE_PROBLEM}`, field } : null;
+    return field ? { message: `${DATE_CAPTIONS[field as DateField]}: ${DATE_PROBLEM}`, field } : null;
   }
 
   /** Follows every key typed: all else is drawn only when something but the text has changed. */

@@ -7,8 +7,9 @@ import { icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { getEnabledDateFields } from "../query/query-state.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
+import { DATE_ICONS } from "../task-dates.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
-import { DATES, PRIORITY_DESCRIPTIONS } from "./choices.ts";
+import { DATE_CAPTIONS, PRIORITY_DESCRIPTIONS } from "./choices.ts";
 import { createChoice, createInput, createSection, showText } from "./controls.ts";
 import type { Section } from "./view.ts";
 
@@ -44,13 +45,17 @@ export function createPlanning(isNew: boolean): Section {
 }
 
 function createDateField(name: DateField) {
-  const { label, icon: glyph } = DATES[name];
   const input = createInput(name, { type: "date" });
   input.min = "0100-01-01";
   input.max = "9999-12-31"; // without it the year takes six digits
   const milestone = element("span");
   return {
-    element: element("div", {}, createField(label, input, icon(glyph), milestone), createDateProblem(input)),
+    element: element(
+      "div",
+      {},
+      createField(DATE_CAPTIONS[name], input, icon(DATE_ICONS[name]), milestone),
+      createDateProblem(input),
+    ),
     update(date: string | null, { settings, statuses }: TaskSnapshot) {
       showText(input, date ?? "");
       const milestoneId = settings.dateFields?.[name]?.milestoneStatusId;

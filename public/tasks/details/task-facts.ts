@@ -4,6 +4,7 @@ import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
+import { formatLongDate } from "../task-dates.ts";
 import { createSection } from "./controls.ts";
 import type { Section } from "./view.ts";
 
@@ -26,7 +27,7 @@ function createAttentionSummary(task: TaskRecord, snapshot: TaskSnapshot): HTMLE
     const milestoneId = snapshot.settings.dateFields?.[reason.fieldName]?.milestoneStatusId;
     const milestone = snapshot.statuses.find(({ id }) => id === milestoneId);
     const hint = milestone && overdue.includes(reason) ? ` · Контрольный статус: ${milestone.label}` : "";
-    return `${formatDateOnly(reason.date)}${hint}`;
+    return `${formatLongDate(reason.date)}${hint}`;
   };
   const createGroup = (title: string, tone: string, glyph: string, reasons: AttentionReason[]) =>
     reasons.length > 0 &&
@@ -62,13 +63,6 @@ function createTimes({ createdAt, updatedAt, statusChangedAt }: TaskRecord): HTM
     createTime("Обновлена", updatedAt),
     createTime("Статус изменён", statusChangedAt),
   );
-}
-
-/** "12 октября 2026". */
-export function formatDateOnly(date: string): string {
-  const day = new Date(`${date}T00:00:00`);
-  if (Number.isNaN(day.getTime())) return date || "—";
-  return day.toLocaleDateString("ru", { day: "2-digit", month: "long", year: "numeric" }).replace(/\sг\.$/, "");
 }
 
 function formatTimestamp(time: string): string {

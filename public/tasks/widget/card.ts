@@ -4,9 +4,9 @@ import { emoji, icon } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { ShownWidgetSummary } from "../query/widget-summary.ts";
 import type { TaskStoreState } from "../store/store.ts";
+import { formatDateOnly } from "../task-dates.ts";
 import { createAttentionLists } from "./attention-lists.ts";
 import { createWidgetSkeleton, createWidgetStatePanel, type WidgetState } from "./state-panel.ts";
-import { formatDateOnly } from "./task-row.ts";
 import { VIEW_NAMES, VIEWS, type WidgetView } from "./views.ts";
 
 export interface WidgetOptions {

@@ -7,6 +7,7 @@ import type { Row } from "../../ui/rows.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { createProjectChip } from "../project-chip.ts";
 import type { ShownWidgetItem, WidgetProject } from "../query/widget-summary.ts";
+import { formatDateOnly } from "../task-dates.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { VIEWS, type WidgetView } from "./views.ts";
 
@@ -117,9 +118,4 @@ function createProjectLine([first, ...others]: WidgetProject[]): HTMLElement | f
     chip,
     others.length > 0 && element("span", { class: "tasks-project-more" }, `+${others.length}`),
   );
-}
-
-/** "2024-03-05" as "05.03.2024"; what is no date is shown as it stands. */
-export function formatDateOnly(value: string): string {
-  return value.replace(/^(\d{4})-(\d{2})-(\d{2})$/, "$3.$2.$1");
 }

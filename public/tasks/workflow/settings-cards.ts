@@ -5,9 +5,9 @@ import { type Choice, createChoice } from "../../ui/choice.ts";
 import { element } from "../../ui/element.ts";
 import { createField } from "../../ui/fields.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
+import { DATE_LABELS } from "../task-dates.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
 import { createSettingsForm, createSubmitButton, type SettingsForm, type WorkflowTools } from "./settings-form.ts";
-import { DATE_LABELS } from "./status-roles.ts";
 
 export interface SettingsCard {
   element: HTMLElement;

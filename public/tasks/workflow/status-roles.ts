@@ -2,12 +2,7 @@
 
 import { DATE_FIELDS, type DateField, type StatusRecord } from "../../../model/tasks/state.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
-
-export const DATE_LABELS: Readonly<Record<DateField, string>> = {
-  startDate: "Начало",
-  dueDate: "Срок",
-  releaseDate: "Выпуск",
-};
+import { DATE_LABELS } from "../task-dates.ts";
 
 export interface StatusRole {
   key: "defaultStatusId" | DateField;

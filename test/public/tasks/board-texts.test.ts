@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { describePlacement } from "../../../public/tasks/board/drop-place.ts";
-import { formatTaskDate } from "../../../public/tasks/board/task-date.ts";
+import { formatTaskDate } from "../../../public/tasks/task-dates.ts";
 import { formatTaskCount } from "../../../public/tasks/task-texts.ts";
 
 test("tasks are counted, and days written, as Russian does it", () => {
