@@ -1,5 +1,5 @@
 import type { AttachmentType } from "../../../model/tasks/state.ts";
-import { draftNewAttachment } from "./draft.ts";
+import { draftNewAttachment, editAttachment } from "./draft.ts";
 import type { DetailsCommands } from "./saving.ts";
 import type { PanelOwner, Session } from "./session.ts";
 
@@ -7,7 +7,7 @@ import type { PanelOwner, Session } from "./session.ts";
 export function createAttachmentCommands(owner: PanelOwner, commands: DetailsCommands) {
   function add(session: Session, type: AttachmentType, title: string, target: string, field: string): void {
     const attachment = draftNewAttachment(type, title, target);
-    session.draft.attachments = [...session.draft.attachments, attachment];
+    session.draft = { ...session.draft, attachments: [...session.draft.attachments, attachment] };
     owner.draw();
     session.panel.focusField(field, attachment.draftKey);
   }
@@ -29,8 +29,8 @@ export function createAttachmentCommands(owner: PanelOwner, commands: DetailsCom
         add(session, type, name, path, "attachmentTitle");
         return;
       }
-      attachment.target = path;
-      if (attachment.title.trim() === "") attachment.title = name;
+      const title = attachment.title.trim() === "" ? name : attachment.title;
+      session.draft = editAttachment(session.draft, draftKey, { title, target: path });
       owner.draw();
       session.panel.focusField("attachmentTitle", draftKey);
     },
@@ -40,7 +40,7 @@ export function createAttachmentCommands(owner: PanelOwner, commands: DetailsCom
       const { attachments } = session.draft;
       const index = attachments.findIndex((entry) => entry.draftKey === draftKey);
       const rest = attachments.filter((entry) => entry.draftKey !== draftKey);
-      session.draft.attachments = rest;
+      session.draft = { ...session.draft, attachments: rest };
       owner.draw();
       const next = rest[index] ?? rest.at(-1);
       if (next) session.panel.focusField("attachmentTitle", next.draftKey);

@@ -50,7 +50,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     });
   }
 
-  function open(task: TaskRecord | null, draft: TaskDraft, baseline: TaskDraft, opener: Element | null): Session {
+  function open(task: TaskRecord | null, draft: TaskDraft, opener: Element | null, baseline = draft): Session {
     const panel = createPanel(task === null);
     if (session) {
       panel.element.classList.add("is-continued");
@@ -65,7 +65,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   }
 
   function openSaved(task: TaskRecord, opener: Element | null): void {
-    open(task, createDraft(task), createDraft(task), opener);
+    open(task, createDraft(task), opener);
     store.setSelectedTaskId(task.id);
   }
 
@@ -128,7 +128,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       if (outcome === "gone") close({ restoreFocus: false });
       if (outcome === "lost") {
         const { draft, baseline } = turnIntoNewTask(session.draft, snapshot);
-        open(null, draft, baseline, session.opener).message =
+        open(null, draft, session.opener, baseline).message =
           "Task больше не существует. Введённое осталось здесь: его можно сохранить как новый task.";
       }
       draw();
@@ -151,7 +151,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
         notify("Нет доступного статуса для нового task.", { tone: "warning", icon: "!" });
         return false;
       }
-      open(null, createEmptyDraft(snapshot, statusId), createEmptyDraft(snapshot, statusId), opener);
+      open(null, createEmptyDraft(snapshot, statusId), opener);
       return true;
     },
 

@@ -51,7 +51,12 @@ export function followTask(mine: TaskDraft, before: TaskDraft, theirs: TaskDraft
 }
 
 function serialize({ statusId: _, ...draft }: TaskDraft) {
-  return { ...draft, title: draft.title.trim(), attachments: draft.attachments.map(serializeAttachment) };
+  return {
+    ...draft,
+    title: draft.title.trim(),
+    projectIds: [...draft.projectIds],
+    attachments: draft.attachments.map(serializeAttachment),
+  };
 }
 
 function pickEdited<Draft extends object>(draft: Draft, before: Draft): Partial<Draft> {
@@ -60,8 +65,13 @@ function pickEdited<Draft extends object>(draft: Draft, before: Draft): Partial<
 }
 
 /** Their list without what was removed here, and with what was edited or added. */
-function followList<Entry>(mine: Entry[], before: Entry[], theirs: Entry[], keyOf: (entry: Entry) => string): Entry[] {
-  const findIn = (list: Entry[], wanted: Entry) => list.find((entry) => keyOf(entry) === keyOf(wanted));
+function followList<Entry>(
+  mine: readonly Entry[],
+  before: readonly Entry[],
+  theirs: readonly Entry[],
+  keyOf: (entry: Entry) => string,
+): Entry[] {
+  const findIn = (list: readonly Entry[], wanted: Entry) => list.find((entry) => keyOf(entry) === keyOf(wanted));
   const edited = mine.filter((entry) => !isSameJson(entry, findIn(before, entry)));
   const kept = theirs.filter((entry) => findIn(mine, entry) || !findIn(before, entry));
   return [...kept.map((entry) => findIn(edited, entry) ?? entry), ...edited.filter((entry) => !findIn(theirs, entry))];

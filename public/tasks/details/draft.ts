@@ -4,37 +4,40 @@ import type { AttachmentInput } from "../../../model/tasks/api.ts";
 import type { AttachmentRecord, AttachmentType, DateField, Priority, TaskRecord } from "../../../model/tasks/state.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
 
-export interface AttachmentDraft {
-  /** Only of an attachment that the server has saved. */
-  id?: string;
-  /** Names the row while the panel lives. */
-  draftKey: string;
-  type: AttachmentType;
-  title: string;
-  target: string;
+/** Neither a draft nor what is in it ever changes: an edit makes a new one. So the draft before it can share the rest. */
+export interface TaskDraft {
+  readonly title: string;
+  readonly description: string;
+  /** Where to create the task or to move it; null when there is no such place. */
+  readonly statusId: string | null;
+  readonly priority: Priority;
+  readonly projectIds: readonly string[];
+  readonly attachments: readonly AttachmentDraft[];
+  readonly dates: Readonly<Record<DateField, string | null>>;
 }
 
-export interface TaskDraft {
-  title: string;
-  description: string;
-  /** Where to create the task or to move it; null when there is no such place. */
-  statusId: string | null;
-  priority: Priority;
-  projectIds: string[];
-  attachments: AttachmentDraft[];
-  dates: Record<DateField, string | null>;
+export interface AttachmentDraft {
+  /** Only of an attachment that the server has saved. */
+  readonly id?: string;
+  /** Names the row while the panel lives. */
+  readonly draftKey: string;
+  readonly type: AttachmentType;
+  readonly title: string;
+  readonly target: string;
 }
 
 export function createDraft(task: TaskRecord): TaskDraft {
-  const { title, description, statusId, priority, projectIds, attachments, dates } = task;
+  const { title, description, statusId, priority, projectIds, dates } = task;
+  const { startDate, dueDate, releaseDate } = dates;
+  const attachments = task.attachments.map(draftSavedAttachment);
   return {
     title,
     description,
     statusId,
     priority,
-    projectIds: [...projectIds],
-    attachments: attachments.map(draftSavedAttachment),
-    dates: { startDate: dates.startDate, dueDate: dates.dueDate, releaseDate: dates.releaseDate },
+    projectIds,
+    attachments,
+    dates: { startDate, dueDate, releaseDate },
   };
 }
 
@@ -48,6 +51,15 @@ export function createEmptyDraft({ settings }: TaskSnapshot, statusId: string | 
     attachments: [],
     dates: { startDate: null, dueDate: null, releaseDate: null },
   };
+}
+
+export function editAttachment(
+  draft: TaskDraft,
+  draftKey: string | undefined,
+  edited: Partial<AttachmentDraft>,
+): TaskDraft {
+  const edit = (entry: AttachmentDraft) => (entry.draftKey === draftKey ? { ...entry, ...edited } : entry);
+  return { ...draft, attachments: draft.attachments.map(edit) };
 }
 
 let newAttachmentCount = 0;

@@ -39,7 +39,7 @@ export function followStore(editing: Editing, store: TaskStore): "followed" | "g
   }
   // A project that has just been linked and is no longer listed could not be unlinked any more.
   const linkable = new Set([...snapshot.projects.map(({ id }) => id), ...editing.baseline.projectIds]);
-  editing.draft.projectIds = editing.draft.projectIds.filter((id) => linkable.has(id));
+  editing.draft = { ...editing.draft, projectIds: editing.draft.projectIds.filter((id) => linkable.has(id)) };
   return "followed";
 }
 
@@ -61,7 +61,7 @@ function listTexts({ title, description, dates }: TaskDraft): Record<string, str
 /** For a chosen one that can no longer be had. */
 function replaceStatus(editing: Editing, statusId: string | null): void {
   if (editing.draft.statusId === statusId) return;
-  editing.draft.statusId = statusId;
+  editing.draft = { ...editing.draft, statusId };
   editing.message = "Выбранный статус больше недоступен.";
 }
 

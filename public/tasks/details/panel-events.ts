@@ -8,6 +8,7 @@ import {
 import { keepFocusInside } from "../../ui/modal.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import type { createAttachmentCommands } from "./attachment-commands.ts";
+import { editAttachment } from "./draft.ts";
 import type { createSaving } from "./saving.ts";
 import type { PanelOwner, Session } from "./session.ts";
 
@@ -35,11 +36,10 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
 
   function type(session: Session, { value, dataset }: Control): void {
     const { draft } = session;
-    const attachment = draft.attachments.find(({ draftKey }) => draftKey === dataset.attachmentKey);
-    const field = dataset.taskDetailsField;
-    if (field === "title" || field === "description") draft[field] = value;
-    else if (field === "attachmentTitle" && attachment) attachment.title = value;
-    else if (field === "attachmentTarget" && attachment) attachment.target = value;
+    const { taskDetailsField: field, attachmentKey } = dataset;
+    if (field === "title" || field === "description") session.draft = { ...draft, [field]: value };
+    else if (field === "attachmentTitle") session.draft = editAttachment(draft, attachmentKey, { title: value });
+    else if (field === "attachmentTarget") session.draft = editAttachment(draft, attachmentKey, { target: value });
     else return; // of all others a "change" tells, which follows
     showTyped(session);
   }
@@ -48,23 +48,25 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     const { value, dataset } = control;
     const { draft } = session;
     const field = dataset.taskDetailsField;
-    if (field === "statusId") draft.statusId = value;
+    if (field === "statusId") session.draft = { ...draft, statusId: value };
     if (field === "priority") void commands.changePriority(session, value as Priority);
     if (field === "projectColor") {
       void commands.changeProjectColor(dataset.projectId ?? "", value as ProjectColor);
     }
     if (field === "projectId") linkProject(session, control as HTMLInputElement);
-    if (DATE_FIELDS.includes(field as DateField)) draft.dates[field as DateField] = value || null;
+    if (DATE_FIELDS.includes(field as DateField)) {
+      session.draft = { ...draft, dates: { ...draft.dates, [field as DateField]: value || null } };
+    }
     showTyped(session);
     if (field === "attachmentTarget") owner.draw(); // the link beside it leads there too
   }
 
-  function linkProject({ draft }: Session, box: HTMLInputElement): void {
-    const linked = new Set(draft.projectIds);
+  function linkProject(session: Session, box: HTMLInputElement): void {
+    const linked = new Set(session.draft.projectIds);
     if (box.checked) linked.add(box.value);
     else linked.delete(box.value);
     const projects = owner.getSnapshot().projects.map(({ id }) => id);
-    draft.projectIds = projects.filter((id) => linked.has(id));
+    session.draft = { ...session.draft, projectIds: projects.filter((id) => linked.has(id)) };
     box.closest(".tasks-details-project-row")?.classList.toggle("is-selected", box.checked);
   }
 

@@ -100,9 +100,8 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
       session.elsewhere = ""; // what has come with the refusal is in sight
       return false;
     }
-    const baseline = createDraft(reply.task);
-    const draft = { ...createDraft(reply.task), statusId: session.draft.statusId };
-    Object.assign(session, { draft, baseline });
+    session.baseline = createDraft(reply.task);
+    session.draft = { ...session.baseline, statusId: session.draft.statusId };
     return true;
   }
 
@@ -154,13 +153,15 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
 
     /** That of a stored task is saved at once, apart from all else that is typed. */
     async changePriority(session: Session, priority: Priority): Promise<void> {
-      const { task, draft } = session;
-      const before = draft.priority; // may still be on its way: the choice that counts is the last one
-      draft.priority = priority;
+      const { task } = session;
+      const before = session.draft.priority; // may still be on its way: the choice that counts is the last one
+      session.draft = { ...session.draft, priority };
       if (!task || priority === before) return;
       const successMessage = `${formatTaskKey(task)}: приоритет изменён на ${PRIORITY_LABELS[priority]}.`;
       const reply = await commands.executeUpdateTask(task.id, { priority }, { successMessage });
-      if (!reply && session.draft.priority === priority) session.draft.priority = session.baseline.priority;
+      if (!reply && session.draft.priority === priority) {
+        session.draft = { ...session.draft, priority: session.baseline.priority };
+      }
       owner.draw();
     },
 

@@ -133,6 +133,18 @@ test("a text that another window has saved is seen before it is replaced", async
   errors.length = 0; // the refused change
 });
 
+test("an attachment can be renamed after another window has changed its task", async (context) => {
+  const attachments = [{ type: "url", title: "ТЗ", target: "https://example.com/" }];
+  const { page, readTasks, changeElsewhere } = await openBoard(context, { tasks: [{ title: "Отчёт", attachments }] });
+  await openTask(page, "Отчёт");
+  await changeElsewhere("PATCH", `/${(await readTasks()).tasks[0]?.id}`, { priority: "high" });
+  await reload(page);
+  await field(page, "attachmentTitle").fill("Новое ТЗ");
+  await act(page, "save");
+  await page.waitForSelector(".tasks-details-panel", { state: "detached" });
+  assert.equal((await readTasks()).tasks[0]?.attachments[0]?.title, "Новое ТЗ");
+});
+
 test("a status chosen beside other changes is saved with them", async (context) => {
   const { page, readTasks, changeElsewhere, errors } = await openBoard(context, { tasks: [{ title: "Отчёт" }] });
   const chooseStatus = async (name: string) => {
