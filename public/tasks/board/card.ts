@@ -1,4 +1,3 @@
-import type { ProjectEntry } from "../../../model/tasks/api.ts";
 import { collectTaskAttentionReasons } from "../../../model/tasks/attention.ts";
 import { findRestoreTarget } from "../../../model/tasks/moves.ts";
 import { DATE_FIELDS, type TaskRecord } from "../../../model/tasks/state.ts";
@@ -6,21 +5,16 @@ import { createIconButton, labelButton } from "../../ui/buttons.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createProjectChip } from "../project-chip.ts";
-import { hasSameItems } from "../query/board-columns.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
 import { DATE_ICONS, DATE_LABELS, formatTaskDate } from "../task-dates.ts";
 import { formatTaskKey, formatTaskTitle, PRIORITY_LABELS } from "../task-texts.ts";
 
 /** What cards show beside their own tasks; the same object as long as nothing in it has changed. */
-export interface CardSurroundings {
-  workflow: Pick<TaskSnapshot, "statuses" | "settings">;
-  projects: ReadonlyMap<string, ProjectEntry>;
+export interface CardSurroundings extends Pick<TaskSnapshot, "statuses" | "settings" | "projects"> {
   /** The local day, "YYYY-MM-DD". */
   today: string;
   /** Under a temporary sort a task can change its status, but not its place. */
   isSorted: boolean;
-  /** Stands for all of it that reaches every card: workflow and day. */
-  version: string;
 }
 
 export interface TaskCard {
@@ -40,22 +34,11 @@ export function createTaskCard(isInTrash: boolean): TaskCard {
   const menuButton = find(".tasks-card-action-button");
   const title = find(".tasks-kanban-card-title");
 
-  let shown: { task: TaskRecord; surroundings: CardSurroundings; projects: ProjectEntry[] } | null = null;
+  let shown: { task: TaskRecord; surroundings: CardSurroundings } | null = null;
 
   function update(task: TaskRecord, surroundings: CardSurroundings): void {
     if (shown?.task === task && shown.surroundings === surroundings) return;
-    const projects = task.projectIds.flatMap((id) => surroundings.projects.get(id) ?? []);
-    const isSame =
-      shown?.task === task &&
-      shown.surroundings.version === surroundings.version &&
-      hasSameItems(shown.projects, projects);
-    shown = { task, surroundings, projects };
-    if (handle) labelHandle(handle, task, surroundings.isSorted);
-    if (!isSame) draw(task, surroundings, projects);
-  }
-
-  function draw(task: TaskRecord, surroundings: CardSurroundings, projects: ProjectEntry[]): void {
-    const { workflow } = surroundings;
+    shown = { task, surroundings };
     const taskKey = formatTaskKey(task);
     const level = task.priority || "normal";
     setAttributes(card, {
@@ -68,14 +51,15 @@ export function createTaskCard(isInTrash: boolean): TaskCard {
     priority.textContent = PRIORITY_LABELS[level] ?? PRIORITY_LABELS.normal;
     labelButton(menuButton, `Действия ${taskKey}`);
     menuButton.dataset.taskId = task.id;
+    if (handle) labelHandle(handle, task, surroundings.isSorted);
     title.textContent = formatTaskTitle(task);
     while (title.nextSibling) title.nextSibling.remove();
     const attention = createAttentionBadge(task, surroundings);
     const facts = [
       attention,
-      createDateBadges(task, workflow.settings, attention !== null),
-      isInTrash && createRestoreHint(task, workflow),
-      createProjectChips(projects),
+      createDateBadges(task, surroundings.settings, attention !== null),
+      isInTrash && createRestoreHint(task, surroundings),
+      createProjectChips(task, surroundings),
     ];
     card.append(...facts.filter((fact) => fact !== null && fact !== false));
   }
@@ -149,8 +133,8 @@ function labelHandle(handle: HTMLElement, task: TaskRecord, isSorted: boolean): 
 }
 
 /** The most urgent reason to look at the task; the others are counted, and all stand in the tooltip. */
-function createAttentionBadge(task: TaskRecord, { workflow, today }: CardSurroundings): HTMLElement | null {
-  const { overdue, today: dueToday } = collectTaskAttentionReasons(workflow, task, today);
+function createAttentionBadge(task: TaskRecord, surroundings: CardSurroundings): HTMLElement | null {
+  const { overdue, today: dueToday } = collectTaskAttentionReasons(surroundings, task, surroundings.today);
   const reasons = [...overdue, ...dueToday];
   const [primary] = reasons;
   if (!primary) return null;
@@ -191,7 +175,7 @@ function createDateBadges(
   return badges.length > 0 ? element("div", { class: look }, ...badges) : null;
 }
 
-function createRestoreHint(task: TaskRecord, workflow: CardSurroundings["workflow"]): HTMLElement {
+function createRestoreHint(task: TaskRecord, workflow: CardSurroundings): HTMLElement {
   const isPreviousThere = workflow.statuses.some(({ id }) => id === task.previousStatusId);
   const target = isPreviousThere && findRestoreTarget(workflow, task); // another one if that is switched off
   const place = target ? `«${target.label}»` : "статус по умолчанию";
@@ -200,7 +184,8 @@ function createRestoreHint(task: TaskRecord, workflow: CardSurroundings["workflo
 
 const SHOWN_PROJECTS = 2;
 
-function createProjectChips(projects: ProjectEntry[]): HTMLElement | null {
+function createProjectChips({ projectIds }: TaskRecord, surroundings: CardSurroundings): HTMLElement | null {
+  const projects = projectIds.flatMap((id) => surroundings.projects.find((project) => project.id === id) ?? []);
   const others = projects.length - SHOWN_PROJECTS;
   if (projects.length === 0) return null;
   return element(

@@ -1,3 +1,4 @@
+import { isSameJson } from "../../../model/json.ts";
 import type { TaskRecord } from "../../../model/tasks/state.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { hasSameItems } from "../query/board-columns.ts";
@@ -8,7 +9,8 @@ import { type Column, type ColumnContent, createColumn } from "./column.ts";
 
 interface ShownColumn extends Column {
   content: ColumnContent;
-  surroundings: CardSurroundings;
+  /** Those that its cards were last drawn with. */
+  surroundings?: CardSurroundings;
   /** So many of its cards, from the top, are on the board, if there are as many. */
   drawn: number;
 }
@@ -24,15 +26,22 @@ const CARD_HEIGHT = 72;
 export function createColumns(row: HTMLElement, isTrashView = false) {
   const cards = new Map<string, TaskCard>();
   let columns: ShownColumn[] = [];
-  let surroundings = describeSurroundings(EMPTY_SNAPSHOT, "", false);
+  let surroundings: CardSurroundings = { ...EMPTY_SNAPSHOT, today: "", isSorted: false };
   let pendingCard: TaskCard | undefined;
 
-  /** As it stands, or with what is new in it still to be drawn. */
-  function findColumn(content: ColumnContent): ShownColumn {
+  /** Draws a column if anything in it is new. The active task has a card in any case, to take the focus again. */
+  function showColumn(content: ColumnContent, activeTaskId: string | undefined): ShownColumn {
     const known = columns.find((column) => column.content.status.id === content.status.id);
-    const isSame =
-      known?.surroundings === surroundings && hasSameItems(Object.values(known.content), Object.values(content));
-    return isSame ? known : { drawn: countCards(0), ...(known ?? createColumn(isTrashView)), content, surroundings };
+    const column = known ?? { ...createColumn(isTrashView), content, drawn: countCards(0) };
+    const { tasks } = content;
+    const drawn = Math.max(column.drawn, tasks.findIndex(({ id }) => id === activeTaskId) + 1);
+    const isSame = hasSameItems(Object.values(column.content), Object.values(content));
+    if (isSame && drawn === column.drawn && column.surroundings === surroundings) return column;
+    column.update(content);
+    column.showCards(tasks.slice(0, drawn).map(drawCard));
+    Object.assign(column, { content, drawn, surroundings });
+    leaveRoom(column);
+    return column;
   }
 
   /** Only adds to what stands there: a card may just be dragged over it. */
@@ -79,20 +88,12 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
       today: string,
       isWaiting: boolean,
     ): void {
-      const before = columns;
-      surroundings = describeSurroundings(snapshot, today, contents[0]?.dndMode === "sorted", surroundings);
-      columns = contents.map(findColumn);
-      // It takes the focus again, wherever it stands now.
+      const { statuses, settings, projects } = snapshot;
+      const isSorted = contents[0]?.dndMode === "sorted";
+      const news: CardSurroundings = { statuses, settings, projects, today, isSorted };
+      if (!isSameJson(news, surroundings)) surroundings = news;
       const activeTaskId = ui.selectedTaskId ?? findFocusedTaskId();
-      for (const column of columns) {
-        const { tasks } = column.content;
-        const count = Math.max(column.drawn, tasks.findIndex(({ id }) => id === activeTaskId) + 1);
-        if (before.includes(column) && count === column.drawn) continue;
-        column.drawn = count;
-        column.update(column.content);
-        column.showCards(tasks.slice(0, count).map(drawCard));
-        leaveRoom(column);
-      }
+      columns = contents.map((content) => showColumn(content, activeTaskId));
       placeChildren(
         row,
         columns.map(({ element }) => element),
@@ -112,20 +113,3 @@ function leaveRoom({ list, content, drawn }: ShownColumn): void {
 }
 
 const findFocusedTaskId = () => document.activeElement?.closest<HTMLElement>(".tasks-kanban-card")?.dataset.taskId;
-
-function describeSurroundings(
-  { statuses, settings, projects }: TaskSnapshot,
-  today: string,
-  isSorted: boolean,
-  before?: CardSurroundings,
-): CardSurroundings {
-  const version = JSON.stringify([today, settings.dateFields, statuses]);
-  const isSame =
-    before?.version === version &&
-    before.isSorted === isSorted &&
-    before.projects.size === projects.length &&
-    projects.every((project) => before.projects.get(project.id) === project);
-  if (isSame) return before;
-  const byId = new Map(projects.map((project) => [project.id, project]));
-  return { workflow: { statuses, settings }, projects: byId, today, isSorted, version };
-}
