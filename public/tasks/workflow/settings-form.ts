@@ -35,15 +35,13 @@ export function createSettingsForm(
   save: () => Promise<boolean>,
   ...content: Child[]
 ): SettingsForm {
-  const changed = new Set<Control>();
-  /** Since the last press: what is typed while the form is being saved is still to be saved. */
-  const changedSince = new Set<Control>();
+  /** What the user has changed, and whether it is being saved: what is typed meanwhile still has to be. */
+  const changed = new Map<Control, boolean>();
   const form = element("form", { "data-workflow-form": name }, ...content);
   const showWhetherChanged = () => form.setAttribute("data-changed", String(changed.size > 0));
   form.addEventListener("input", ({ target }) => {
-    changed.add(target as Control);
+    changed.set(target as Control, false);
     showWhetherChanged();
-    changedSince.add(target as Control);
   });
   form.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -51,9 +49,9 @@ export function createSettingsForm(
   });
 
   async function submit(): Promise<void> {
-    changedSince.clear();
+    for (const control of changed.keys()) changed.set(control, true);
     if (!(await save())) return;
-    for (const control of changed) if (!changedSince.has(control)) changed.delete(control);
+    for (const [control, isSaved] of changed) if (isSaved) changed.delete(control);
     showWhetherChanged();
     redraw();
   }
