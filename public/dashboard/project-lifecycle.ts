@@ -2,7 +2,6 @@ import { errorCode } from "../../model/coded-error.ts";
 import type { LifecycleOperation } from "../../model/tasks/api.ts";
 import { TasksApiError } from "../tasks/api-error.ts";
 import type { LifecycleDialogTexts } from "../tasks/lifecycle/decision-dialog.ts";
-import { isOutcomeUnknown } from "../tasks/store/changes.ts";
 import { showStatus } from "../ui/status-line.ts";
 import { readSavedConfig, reloadConfig, updateTasks } from "./loading.ts";
 import { page } from "./neighbours.ts";
@@ -60,7 +59,7 @@ const LIFECYCLE_CONFLICTS = [
 
 /** Loads both documents again when the change met a newer state of one of them, or may have been made after all. */
 async function refreshProjectLifecycleState(error: unknown): Promise<void> {
-  const mayBeMade = error instanceof TasksApiError && isOutcomeUnknown(error);
+  const mayBeMade = error instanceof TasksApiError && error.isOutcomeUnknown;
   if (!mayBeMade && !LIFECYCLE_CONFLICTS.includes(errorCode(error) ?? "")) return;
   await Promise.allSettled([reloadConfig(), updateTasks()]);
 }

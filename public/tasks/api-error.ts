@@ -20,6 +20,14 @@ export class TasksApiError extends PageApiError {
     return this.code === "TASKS_STORAGE_BLOCKED";
   }
 
+  /**
+   * The server may have made the change all the same: nothing proves the contrary but its own refusal. A disk that another
+   * program holds for a moment, for one, can fail after the tasks were written.
+   */
+  get isOutcomeUnknown(): boolean {
+    return !this.isRecoveryGateBlocked && !this.isStorageBlocked && !(this.status >= 400 && this.status < 500);
+  }
+
   get isRevisionConflict(): boolean {
     return this.code === "TASKS_REVISION_CONFLICT";
   }

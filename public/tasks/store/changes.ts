@@ -107,7 +107,7 @@ export function createChanges(state: StoreState, { capabilities, runtime, load, 
     }
     runtime.handleApiError(error);
     const fail = () => Promise.reject(error);
-    if (!error.isRevisionConflict && !isOutcomeUnknown(error)) return fail();
+    if (!error.isRevisionConflict && !error.isOutcomeUnknown) return fail();
 
     const loaded = await reload({ keepsTasks: true }).catch(fail);
     if (error.isRevisionConflict) {
@@ -148,11 +148,3 @@ function isUntouched(
 
 /** It may have been made all the same. */
 const ANSWER_LOST = "Связь с Quillet прервалась. Показано то, что сохранено: если изменения нет, повторите его.";
-
-/**
- * Whether the server may have made the change although it looks failed: nothing proves the contrary but its own refusal.
- * A disk that another program holds for a moment, for one, can fail after the tasks were written.
- */
-export function isOutcomeUnknown({ status, isRecoveryGateBlocked, isStorageBlocked }: TasksApiError): boolean {
-  return !isRecoveryGateBlocked && !isStorageBlocked && !(status >= 400 && status < 500);
-}
