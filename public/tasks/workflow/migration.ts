@@ -6,8 +6,7 @@ import { confirm } from "../../ui/choice-dialog.ts";
 import { element } from "../../ui/element.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import { createChoiceField } from "./settings-cards.ts";
-import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
+import { createChoiceField, createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 import { findMilestoneSuccessor, listRoles, listSuccessors, type StatusRole } from "./status-roles.ts";
 
 export type MigrationMode = "delete" | "disable";

@@ -1,8 +1,7 @@
 import { confirm } from "../../ui/choice-dialog.ts";
 import { element } from "../../ui/element.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import { createChoiceField } from "./settings-cards.ts";
-import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
+import { createChoiceField, createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 
 const TARGETS: [string, string][] = [
   ["status_backlog", "Backlog"],

@@ -1,13 +1,17 @@
 /** The settings that new tasks start with, and the dates by which they are planned. */
 
 import { DATE_FIELDS, type DateField, PRIORITIES, type Priority } from "../../../model/tasks/state.ts";
-import { type Choice, createChoice } from "../../ui/choice.ts";
 import { element } from "../../ui/element.ts";
-import { createField } from "../../ui/fields.ts";
 import { getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { DATE_LABELS } from "../task-dates.ts";
 import { PRIORITY_LABELS } from "../task-texts.ts";
-import { createSettingsForm, createSubmitButton, type SettingsForm, type WorkflowTools } from "./settings-form.ts";
+import {
+  createChoiceField,
+  createSettingsForm,
+  createSubmitButton,
+  type SettingsForm,
+  type WorkflowTools,
+} from "./settings-form.ts";
 
 export interface SettingsCard {
   element: HTMLElement;
@@ -129,13 +133,6 @@ function createCard(title: string, hint: string, look: string, ...content: HTMLE
     element("div", {}, element("h3", { class: "card-title" }, title), element("p", { class: "field-hint" }, hint)),
     ...content,
   );
-}
-
-/** A choice list under its label. */
-export function createChoiceField(label: string, name: string): Choice {
-  const choice = createChoice("workflow");
-  choice.select.name = name;
-  return { ...choice, element: createField(label, choice.element) };
 }
 
 function listStatusOptions(snapshot: TaskSnapshot): [string, string][] {

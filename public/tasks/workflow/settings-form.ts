@@ -1,5 +1,6 @@
-import type { Choice } from "../../ui/choice.ts";
+import { type Choice, createChoice } from "../../ui/choice.ts";
 import { type Child, element } from "../../ui/element.ts";
+import { createField } from "../../ui/fields.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import type { TaskCommands } from "../actions/commands.ts";
 import type { TaskStore } from "../store/store.ts";
@@ -80,6 +81,13 @@ export function createSettingsForm(
 export function holdsTypedName(screen: HTMLElement): boolean {
   const names = screen.querySelectorAll<HTMLInputElement>("input[name='label']");
   return [...names].some(({ value, defaultValue }) => value !== defaultValue);
+}
+
+/** A choice list under its label. */
+export function createChoiceField(label: string, name: string): Choice {
+  const choice = createChoice("workflow");
+  choice.select.name = name;
+  return { ...choice, element: createField(label, choice.element) };
 }
 
 export function createSubmitButton(label: string, className = "tasks-button", ...glyph: Child[]): HTMLButtonElement {

@@ -4,8 +4,7 @@ import { createField } from "../../ui/fields.ts";
 import { icon } from "../../ui/icons.ts";
 import { createRows } from "../../ui/rows.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
-import { createChoiceField } from "./settings-cards.ts";
-import { createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
+import { createChoiceField, createSettingsForm, createSubmitButton, type WorkflowTools } from "./settings-form.ts";
 import { listRoles } from "./status-roles.ts";
 import { createStatusRow, isTooLong, listColors, type ShownStatus } from "./status-row.ts";
 

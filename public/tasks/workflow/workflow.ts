@@ -20,7 +20,9 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
   const settings = [createMainSettings(tools), createPlanningSettings(tools)];
   const statuses = createStatusList(tools);
   const reset = createResetCard(tools);
+  const settingsGroup = createGroup(...settings.map((card) => card.element));
   const statusGroup = createGroup(...statuses.elements);
+  const resetGroup = createGroup(reset.element);
   const statusSection = element(
     "section",
     { class: "workflow-statuses" },
@@ -32,8 +34,7 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
     ),
     statusGroup,
   );
-  const groups = [createGroup(...settings.map((card) => card.element)), statusGroup, createGroup(reset.element)];
-  const column = element("div", { class: "page-column" }, groups[0], statusSection, groups[2]);
+  const column = element("div", { class: "page-column" }, settingsGroup, statusSection, resetGroup);
   const scroller = element("div", { class: "tasks-workflow-scroll" }, column);
   const screen = element("section", { class: "tasks-workflow" }, createHeading(), scroller);
   let migration: ReturnType<typeof createMigration> | null = null;
@@ -48,7 +49,8 @@ export function createWorkflowScreen(neighbours: { store: TaskStore; commands: T
       return;
     }
     const typedInto = document.activeElement?.closest("input[name='label']") ?? null; // what is typed there must not vanish
-    for (const group of groups) group.disabled = isWaiting && !group.contains(typedInto);
+    for (const group of [settingsGroup, statusGroup, resetGroup])
+      group.disabled = isWaiting && !group.contains(typedInto);
     for (const card of settings) card.update(snapshot);
     reset.update(snapshot);
     const movedRow = movedId === null ? null : findRow(movedId);
