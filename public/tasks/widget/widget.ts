@@ -46,12 +46,8 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     for (const card of document.querySelectorAll(WIDGET)) cards.get(card)?.(content);
     if (focused) findLostFocus = focused.isConnected && !focused.matches(":disabled") ? null : findFocused;
     if (state.mutation.pending || state.phase === "loading") return;
-    focusUnlessElsewhere(findLostFocus);
+    if (document.activeElement === document.body) findLostFocus?.()?.focus({ preventScroll: true });
     findLostFocus = null;
-  }
-
-  function focusUnlessElsewhere(find: (() => HTMLElement | null) | null): void {
-    if (document.activeElement === document.body) find?.()?.focus({ preventScroll: true });
   }
 
   function switchView(view: WidgetView): void {
@@ -70,17 +66,11 @@ export function createTaskWidget(neighbours: WidgetNeighbours) {
     await commands.executeMove(task.id, done.id, {}, { successMessage: `${formatTaskKey(task)} завершён.` });
   }
 
-  async function openMenu(taskId: string, button: HTMLElement): Promise<void> {
-    const findButton = rememberOpener(button);
-    await openTaskActions(taskId);
-    focusUnlessElsewhere(findButton);
-  }
-
   const actions: Readonly<Record<string, (button: HTMLElement, taskId: string) => unknown>> = {
     open: (button) => openBoard(button),
     "switch-view": ({ dataset }) => switchView(dataset.tasksView as WidgetView),
     "create-task": (button) => openCreate(button),
-    "task-actions": (button, taskId) => openMenu(taskId, button),
+    "task-actions": (_, taskId) => openTaskActions(taskId),
     "complete-task": (_, taskId) => completeTask(taskId),
   };
 
