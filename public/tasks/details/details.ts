@@ -3,7 +3,6 @@ import { confirm } from "../../ui/choice-dialog.ts";
 import { focusLater } from "../../ui/focus-later.ts";
 import { notify } from "../../ui/notifications.ts";
 import { askBeforeLeaving } from "../../ui/unsaved-input.ts";
-import type { TaskSnapshot } from "../snapshot.ts";
 import type { TaskStore, TaskStoreState } from "../store/store.ts";
 import { formatTaskKey } from "../task-texts.ts";
 import { createAttachmentCommands } from "./attachment-commands.ts";
@@ -30,11 +29,9 @@ export type TaskDetails = ReturnType<typeof createTaskDetails>;
 /** The panel in which a task is read and edited, and a new one written, over the screen of the board. */
 export function createTaskDetails(root: HTMLElement, { store, commands, onClose }: DetailsSurroundings) {
   let session: Session | null = null;
-  /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
-  let snapshot: TaskSnapshot = store.getState().snapshot;
   let closeQuestion: Promise<boolean> | null = null;
 
-  const owner: PanelOwner = { getSession: () => session, getSnapshot: () => snapshot, draw, close };
+  const owner: PanelOwner = { getSession: () => session, draw, close };
   const saving = createSaving(owner, { store, commands, openSaved });
   const attachments = createAttachmentCommands(owner, commands);
   listenToPanel(root, owner, { ...saving, ...attachments, requestClose });
@@ -44,7 +41,6 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     const purpose = saving.getPurpose();
     session?.panel.update({
       ...session,
-      snapshot,
       progress: purpose ?? getProgress(store.getState()),
       isLocked: purpose !== null,
     });
@@ -58,7 +54,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     } else {
       root.append(panel.element);
     }
-    session = { task, draft, baseline, message: "", elsewhere: "", panel, opener };
+    const { snapshot } = store.getState();
+    session = { task, draft, baseline, snapshot, message: "", elsewhere: "", panel, opener };
     draw();
     panel.focusField("title");
     return session;
@@ -108,26 +105,18 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
     return session === null;
   }
 
-  /** Whether another task may take the panel. */
-  async function makeRoom(): Promise<boolean> {
-    if (session && !(await requestClose({ restoreFocus: false }))) return false;
-    snapshot = store.getState().snapshot;
-    return true;
-  }
-
   return {
     /** Brings the panel in line with the store, after each of its changes. */
     render(): void {
-      const { snapshot: current, ui } = store.getState();
-      if (current.revision !== null) snapshot = current;
-      const selected = ui.selectedTaskId === null ? null : store.getTask(ui.selectedTaskId);
+      const { selectedTaskId } = store.getState().ui;
+      const selected = selectedTaskId === null ? null : store.getTask(selectedTaskId);
       const isOther = selected !== null && selected.id !== session?.task?.id;
       if (isOther && !(session && holdsUnsaved(session))) openSaved(selected, document.activeElement);
       if (!session) return;
       const outcome = followStore(session, store);
       if (outcome === "gone") close({ restoreFocus: false });
       if (outcome === "lost") {
-        const { draft, baseline } = turnIntoNewTask(session.draft, snapshot);
+        const { draft, baseline } = turnIntoNewTask(session);
         open(null, draft, session.opener, baseline).message =
           "Task больше не существует. Введённое осталось здесь: его можно сохранить как новый task.";
       }
@@ -136,7 +125,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
     /** True when the panel now shows that task. */
     async openTask(taskId: string, opener: Element | null = document.activeElement): Promise<boolean> {
-      if (!(await makeRoom())) return false;
+      if (!(await requestClose({ restoreFocus: false }))) return false;
       const task = store.getTask(taskId);
       if (task) openSaved(task, opener);
       else notify("Task больше не существует в текущем состоянии.", { tone: "warning", icon: "!" });
@@ -145,7 +134,8 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
     /** True when the panel now waits for a new task. */
     async openCreate(wantedStatusId?: string | null, opener: Element | null = document.activeElement) {
-      if (!(await makeRoom())) return false;
+      if (!(await requestClose({ restoreFocus: false }))) return false;
+      const { snapshot } = store.getState();
       const statusId = findStatusForNewTask(snapshot, wantedStatusId);
       if (statusId === null) {
         notify("Нет доступного статуса для нового task.", { tone: "warning", icon: "!" });

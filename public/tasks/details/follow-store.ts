@@ -15,6 +15,7 @@ import type { Editing } from "./view.ts";
  */
 export function followStore(editing: Editing, store: TaskStore): "followed" | "gone" | "lost" {
   const { phase, mutation, snapshot, ui } = store.getState();
+  if (snapshot.revision !== null) editing.snapshot = snapshot;
   // Without tasks nothing can be told, and what is shown before it is saved may still be taken back.
   if (mutation.pending || (phase !== "ready" && phase !== "empty")) return "followed";
 
@@ -66,7 +67,7 @@ function replaceStatus(editing: Editing, statusId: string | null): void {
 }
 
 /** Keeps what was typed about a deleted task, as far as a new one can have it. */
-export function turnIntoNewTask(draft: TaskDraft, snapshot: TaskSnapshot): { draft: TaskDraft; baseline: TaskDraft } {
+export function turnIntoNewTask({ draft, snapshot }: Editing): { draft: TaskDraft; baseline: TaskDraft } {
   const statusId = findStatusForNewTask(snapshot, draft.statusId);
   const linkable = new Set(snapshot.projects.filter(({ detached }) => !detached).map(({ id }) => id));
   const projectIds = draft.projectIds.filter((id) => linkable.has(id));

@@ -65,7 +65,7 @@ export function listenToPanel(root: HTMLElement, owner: PanelOwner, commands: Pa
     const linked = new Set(session.draft.projectIds);
     if (box.checked) linked.add(box.value);
     else linked.delete(box.value);
-    const projects = owner.getSnapshot().projects.map(({ id }) => id);
+    const projects = session.snapshot.projects.map(({ id }) => id);
     session.draft = { ...session.draft, projectIds: projects.filter((id) => linked.has(id)) };
     box.closest(".tasks-details-project-row")?.classList.toggle("is-selected", box.checked);
   }

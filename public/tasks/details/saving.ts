@@ -106,8 +106,8 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
   }
 
   /** Where the user wants to have the task, if it isn't there. */
-  function findChosenStatus({ task, draft }: Session): StatusRecord | null {
-    const target = owner.getSnapshot().statuses.find(({ id }) => id === draft.statusId);
+  function findChosenStatus({ task, draft, snapshot }: Session): StatusRecord | null {
+    const target = snapshot.statuses.find(({ id }) => id === draft.statusId);
     return target && target.id !== task?.statusId && target.terminalType !== "trash" ? target : null;
   }
 

@@ -1,4 +1,3 @@
-import type { TaskSnapshot } from "../snapshot.ts";
 import type { DetailsPanel } from "./panel.ts";
 import type { Editing } from "./view.ts";
 
@@ -12,8 +11,6 @@ export interface Session extends Editing {
 /** What those who work on the open panel may ask of its owner. */
 export interface PanelOwner {
   getSession(): Session | null;
-  /** The last tasks that were loaded. */
-  getSnapshot(): TaskSnapshot;
   draw(): void;
   close(): void;
 }

@@ -8,6 +8,8 @@ export interface Editing {
   task: TaskRecord | null;
   draft: TaskDraft;
   baseline: TaskDraft;
+  /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
+  snapshot: TaskSnapshot;
   /** What is wrong with the draft, or has happened to its task. */
   message: string;
   /** A text of another window that a save would replace, until the user has been told. */
@@ -16,7 +18,6 @@ export interface Editing {
 
 /** All that the details panel shows. */
 export interface DetailsView extends Editing {
-  snapshot: TaskSnapshot;
   progress: "ready" | "creating" | "saving" | "unloaded";
   /** The panel itself is being saved, and closes after it: whatever else is saved keeps nobody from typing. */
   isLocked: boolean;
