@@ -38,12 +38,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
   askBeforeLeaving(() => session !== null && holdsUnsaved(session));
 
   function draw(): void {
-    const purpose = saving.getPurpose();
-    session?.panel.update({
-      ...session,
-      progress: purpose ?? getProgress(store.getState()),
-      isLocked: purpose !== null,
-    });
+    session?.panel.update({ ...session, progress: session.sending ?? getProgress(store.getState()) });
   }
 
   function open(task: TaskRecord | null, draft: TaskDraft, opener: Element | null, baseline = draft): Session {
@@ -55,7 +50,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
       root.append(panel.element);
     }
     const { snapshot } = store.getState();
-    session = { task, draft, baseline, snapshot, message: "", elsewhere: "", panel, opener };
+    session = { task, draft, baseline, snapshot, sending: null, message: "", elsewhere: "", panel, opener };
     draw();
     panel.focusField("title");
     return session;
@@ -78,7 +73,7 @@ export function createTaskDetails(root: HTMLElement, { store, commands, onClose 
 
   async function requestClose(options: CloseOptions = {}): Promise<boolean> {
     if (!session) return true;
-    if (saving.getPurpose()) {
+    if (session.sending) {
       notify("Дождитесь завершения текущего сохранения.", { tone: "warning", icon: "…" });
       return false;
     }

@@ -130,7 +130,7 @@ export function createPanel(isNew: boolean) {
       notice.classList.toggle("is-warning", view.progress === "unloaded");
       for (const section of [...sections, facts]) section.update(view);
       updateButtons(view);
-      setLocked(view.isLocked);
+      setLocked(view.sending !== null);
     },
 
     findUnfinishedDate,

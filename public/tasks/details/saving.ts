@@ -29,18 +29,15 @@ interface SavingSurroundings {
 
 /** Sends what the panel changes. A failure leaves the panel open with all that was typed. */
 export function createSaving(owner: PanelOwner, { store, commands, openSaved }: SavingSurroundings) {
-  /** What the whole panel is being sent for: it closes with the answer, and can't be touched until then. */
-  let submitting: "creating" | "saving" | null = null;
-
   /** Sends the panel once the changes that are under way have ended: they may have touched the same task. */
-  async function submit(session: Session, purpose: "creating" | "saving", send: () => Promise<void>): Promise<void> {
-    submitting = purpose;
+  async function submit(session: Session, sending: Session["sending"], send: () => Promise<void>): Promise<void> {
+    session.sending = sending;
     owner.draw();
     try {
       const isLoaded = await commands.execute(store.whenSettled);
       if (isLoaded && owner.getSession() === session) await send();
     } finally {
-      submitting = null;
+      session.sending = null;
       owner.draw();
     }
   }
@@ -112,8 +109,6 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
   }
 
   return {
-    getPurpose: () => submitting,
-
     async createTask(session: Session, { openAfter = false } = {}): Promise<void> {
       if (session.task || !isValid(session)) return;
       await submit(session, "creating", async () => {

@@ -10,6 +10,8 @@ export interface Editing {
   baseline: TaskDraft;
   /** A failed load takes nothing away from an open panel: it keeps the tasks from before. */
   snapshot: TaskSnapshot;
+  /** What the whole panel is being sent for: it closes with the answer, and can't be touched until then. */
+  sending: "creating" | "saving" | null;
   /** What is wrong with the draft, or has happened to its task. */
   message: string;
   /** A text of another window that a save would replace, until the user has been told. */
@@ -18,9 +20,8 @@ export interface Editing {
 
 /** All that the details panel shows. */
 export interface DetailsView extends Editing {
+  /** What the notice tells, also of a change made elsewhere on the page: that one keeps nobody from typing. */
   progress: "ready" | "creating" | "saving" | "unloaded";
-  /** The panel itself is being saved, and closes after it: whatever else is saved keeps nobody from typing. */
-  isLocked: boolean;
 }
 
 export interface Section {
