@@ -1,5 +1,6 @@
 import { errorCode } from "../../model/coded-error.ts";
 import { writeTextAtomic } from "../storage/atomic-json.ts";
+import { disk } from "../storage/disk.ts";
 import { readStoredText, type StoredText } from "../storage/stored-text.ts";
 import { TaskStoreError } from "./store-error.ts";
 import type { StoreParts } from "./store-parts.ts";
@@ -19,7 +20,6 @@ export function settleFailedWrite(
   const { files, status } = parts;
   const causeCode = errorCode(writeError);
   const found = readIgnoringErrors(files.tasksPath);
-  if (next.tasksText.equals(found)) return;
 
   if (previous.tasksText.equals(found)) {
     status.markReady(previous.state);
@@ -29,6 +29,11 @@ export function settleFailedWrite(
   }
 
   try {
+    if (next.tasksText.equals(found)) {
+      // The write may have failed while its name was being made to last.
+      disk.flushFolder(parts.dataFolder);
+      return;
+    }
     rollBack(files.tasksPath, previous);
   } catch (rollbackError) {
     const ambiguous = new TaskStoreError(

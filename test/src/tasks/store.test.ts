@@ -150,6 +150,7 @@ test("a failed write that must be certain is settled by what the file holds", as
     ["reconciled_committed", null, failingFlush],
     ["not_committed", "TASKS_ATOMIC_WRITE_FAILED", ({ rename }) => renameOr(rename, () => fail("ENOSPC"))],
     ["rolled_back", "TASKS_ATOMIC_WRITE_FAILED", (real) => renameOr(real.rename, damage(real), 1)],
+    ["ambiguous", "TASKS_COMMIT_STATE_AMBIGUOUS", (real) => failingFlush(real, Number.POSITIVE_INFINITY)],
     ["ambiguous", "TASKS_COMMIT_STATE_AMBIGUOUS", (real) => renameOr(real.rename, damage(real))],
   ];
   for (const [outcome, code, fault] of outcomes) {
@@ -321,8 +322,15 @@ function changeBoth(store: Store, options: Partial<CoordinatedMutationOptions>) 
   return store.mutateConfigAndTasks({ expectedConfigChecksum, expectedRevision: state.revision, ...options });
 }
 
-function failingFlush({ flushFolder }: Disk): Partial<Disk> {
-  return { flushFolder: (folder) => (folder === dataFolder ? fail("EIO") : flushFolder(folder)) };
+/** Fails to flush the data folder, once or more often. */
+function failingFlush({ flushFolder }: Disk, times = 1): Partial<Disk> {
+  let failures = times;
+  return {
+    flushFolder(folder) {
+      if (folder === dataFolder && failures-- > 0) fail("EIO");
+      flushFolder(folder);
+    },
+  };
 }
 
 /** Something else happens, always or a few times, where "tasks.json" would be put in its place. */
