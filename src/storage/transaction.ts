@@ -205,6 +205,8 @@ export function rollbackConfigTasksTransaction(
   verifyJsonFile(tasksPath, previous.tasksText);
   context.validatePair?.({ ...previous, label: "rollback_previous" });
   enterPhase(context, onPhase, "rolled_back", { rolledBackAt: new Date().toISOString() });
+  // Should the journal come back after its removal, it must not make the change after all.
+  disk.flushFolder(context.transactionFolder);
   removeTransactionFolder(context.transactionFolder);
 }
 

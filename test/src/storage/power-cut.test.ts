@@ -72,21 +72,23 @@ test("coordinated transactions change both files or neither", () =>
     },
   }));
 
-test("a transaction that was reported as failed stays undone", () =>
-  checkPowerCuts<"failed">({
+test("a transaction that was reported as failed stays undone, also where its journal comes back", (t) => {
+  t.mock.method(console, "error", () => {});
+  return checkPowerCuts<"failed">({
     ...pairTrial,
     change(confirm) {
       const onPhase: CoordinatedTransactionOptions["onPhase"] = (phase) => {
         if (phase === "verified") throw new Error("stopped by the test");
       };
-      assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/);
+      failFlushesAfterRemoval(() => assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/));
       confirm("failed");
     },
     check(confirmed) {
       pairTrial.check(null);
       if (confirmed) assert.equal(readVersion(configPath), 1);
     },
-  }));
+  });
+});
 
 const leaveFinishedJournal: Record<string, () => void> = {
   "could not be removed": () => {
@@ -100,22 +102,7 @@ const leaveFinishedJournal: Record<string, () => void> = {
     changePair(1, 2);
     restoreDisk();
   },
-  "comes back after a failed flush": () => {
-    let isRemoved = false;
-    const restoreDisk = replaceDisk((real) => ({
-      ...real,
-      remove(target) {
-        real.remove(target);
-        isRemoved = true;
-      },
-      flushFolder(folder) {
-        if (isRemoved) throw Object.assign(new Error("failed"), { code: "EIO" });
-        real.flushFolder(folder);
-      },
-    }));
-    changePair(1, 2);
-    restoreDisk();
-  },
+  "comes back after a failed flush": () => failFlushesAfterRemoval(() => changePair(1, 2)),
   "stays after a late failure": () => {
     const onPhase = (phase: string) => assert.notEqual(phase, "completed", "stopped by the test");
     assert.throws(() => changePair(1, 2, { onPhase }), /stopped by the test/);
@@ -232,6 +219,23 @@ for (const [fault, writeConfig] of Object.entries(unsoundChanges)) {
       }),
       /^Error: (Killed|Power cut) after/,
     ));
+}
+
+function failFlushesAfterRemoval(action: () => void): void {
+  let isRemoved = false;
+  const restoreDisk = replaceDisk((real) => ({
+    ...real,
+    remove(target) {
+      real.remove(target);
+      isRemoved = true;
+    },
+    flushFolder(folder) {
+      if (isRemoved) throw Object.assign(new Error("failed"), { code: "EIO" });
+      real.flushFolder(folder);
+    },
+  }));
+  action();
+  restoreDisk();
 }
 
 function changePair(from: number, to: number, options: Partial<CoordinatedTransactionOptions> = {}): void {
