@@ -93,10 +93,12 @@ export async function restoreArchivedWorkspace(workspaceId: string): Promise<voi
   if (workspace?.archived !== true) return;
 
   dashboard.shownWorkspaceId = workspaceId;
-  await saveAndRender(`Workspace восстановлен: ${workspace.title}`, (draft) => {
+  const saved = saveAndRender(`Workspace восстановлен: ${workspace.title}`, (draft) => {
     setArchived(draft, workspaceId, false);
     draft.activeWorkspaceId = workspaceId;
   });
+  render(); // whoever goes on before it is saved would else be taken away from what they began
+  await saved;
 }
 
 /** Deletes a workspace for good; true when that was done. */

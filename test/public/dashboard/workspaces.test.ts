@@ -105,8 +105,11 @@ test("workspaces are made, renamed, switched, archived, restored and deleted", a
   await button("Убрать").click();
   await page.getByText("3 карточки · 4 ссылки").waitFor();
   assert.deepEqual(await names(), ["🏠Дом", "🌙Вечер"]);
+  const finishSave = await holdRequest(page, "**/api/config");
   await button("Восстановить workspace").click();
-  await page.getByRole("heading", { name: "Отчёты" }).waitFor();
+  await page.getByRole("heading", { name: "Отчёты" }).waitFor(); // at once, for whoever goes on there
+  await finishSave();
+  await page.getByText("Workspace восстановлен: Работа").waitFor();
   assert.equal(await focused(), "Открыть workspace: Работа");
 
   await button("Убрать workspace в архив").click();
