@@ -201,14 +201,17 @@ function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): 
   return [emoji(sign || "□"), ` ${title} · ${nameOf(KINDS, kind, "не указан")} · ${linkCount} ссылок`];
 }
 
-/** The server lists only web links among those that stay; files and folders stay as well, and what was never shown. */
+/**
+ * The server lists only web links among those that stay; files and folders stay as well, and what was never shown. A link
+ * that comes in addition to the same one is new too.
+ */
 function countLinks(
   { addedLinks }: NonNullable<CardMappingView["diff"]>,
   { linkCount: countBefore }: CardSlotSummary,
   { linkCount }: CardSlotSummary,
 ): string {
-  const keptCount = linkCount - addedLinks.length;
-  return `Изменения ссылок: +${addedLinks.length}, −${countBefore - keptCount}, сохранено ${keptCount}.`;
+  const keptCount = Math.min(countBefore, linkCount - addedLinks.length);
+  return `Изменения ссылок: +${linkCount - keptCount}, −${countBefore - keptCount}, сохранено ${keptCount}.`;
 }
 
 /** No assistant can hand back folders and files, so a card that is replaced loses them even where nobody meant that. */

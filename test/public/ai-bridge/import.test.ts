@@ -10,7 +10,8 @@ const APPLY = "**/import/apply";
 const run = { text: "Пароль от архива у Ани", bold: false, italic: false, underline: false, size: "normal" };
 const note = { version: 1, blocks: [{ type: "paragraph", runs: [run] }] };
 const links = [{ label: "Чертежи", type: "folder", value: "D:\\Чертежи" }];
-const blocks = [{ title: "Справка", note, links }, { title: "Сайт", kind: "project" }, {}];
+const siteLinks = [{ label: "Справка", type: "url", value: "https://help.example.com/" }];
+const blocks = [{ title: "Справка", note, links }, { title: "Сайт", kind: "project", links: siteLinks }, {}];
 const CONFIG = { workspaces: [{ id: "studio", title: "Студия", blocks }] };
 
 const answerTasks = (...titles: string[]) =>
@@ -237,7 +238,11 @@ test("what a link has lost and what becomes of tasks is said before anybody agre
   await addTask({ title: "Смета", projectIds: [readConfig().workspaces[0]?.blocks[1]?.id] });
   const proposed = JSON.parse(answerCards("Курсы"));
   Object.assign(proposed.cards[0], { cardType: "project", project: { status: "idea" } });
-  proposed.cards[0].links[0].url += "watch?v=7";
+  const [link] = proposed.cards[0].links;
+  proposed.cards[0].links = [
+    { ...link, url: `${link.url}watch?v=7` },
+    ...["L2", "L3"].map((clientKey) => ({ ...link, clientKey })),
+  ];
   await answer.fill(JSON.stringify(proposed));
   await button("Проверить ответ").click();
   await page.getByText("отброшено ?v=7").waitFor();
@@ -245,8 +250,10 @@ test("what a link has lost and what becomes of tasks is said before anybody agre
   await page.getByRole("option", { name: "Студия" }).click();
   await page.getByRole("combobox", { name: "Место на главном экране" }).click();
   await page.getByRole("option", { name: "Место 2" }).click();
+  await page.getByLabel("3. Справка").check();
   await button("Проверить изменения ещё раз").click();
   await page.getByText("Задачи проекта «Сайт» перейдут к «Курсы»: 1.").waitFor();
+  await page.getByText("Изменения ссылок: +2, −0, сохранено 1.").waitFor();
 });
 
 test("an edited answer has to be checked itself before anything of it is imported", async (context) => {
