@@ -163,7 +163,7 @@ function open(dropdown: Dropdown, highlighted: "start" | "end" | "selected" = "s
   openDropdown = { ...list, dropdown };
 
   function choose(index: number): void {
-    const isNew = index !== select.selectedIndex && !trigger.matches(":disabled");
+    const isNew = index !== select.selectedIndex;
     close({ focusTrigger: true });
     if (!isNew) return;
     select.selectedIndex = index;

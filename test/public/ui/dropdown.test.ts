@@ -17,7 +17,7 @@ async function openForm(context: TestContext, style = "", viewport = { width: 60
   await page.evaluate(
     ([options, style]) => {
       globalThis.heard = [];
-      document.body.innerHTML = `<form style="position: absolute; ${style}"><label><span>Статус</span></label></form><button>Рядом</button>`;
+      document.body.innerHTML = `<form style="position: absolute; ${style}"><fieldset><label><span>Статус</span></label></fieldset></form><button>Рядом</button>`;
       const select = document.createElement("select");
       select.name = "status";
       select.dataset.field = "statusId";
@@ -73,7 +73,14 @@ test("the pointer opens, chooses and turns away, and a redraw takes the list alo
   await page.getByText("Статус").click();
   await page.getByRole("option", { name: "Дельта" }).click();
   assert.equal(await list.isVisible(), false);
-  assert.deepEqual(await page.evaluate(() => heard), ["input d", "change d"]);
+  assert.deepEqual(await page.evaluate(() => heard.splice(0)), ["input d", "change d"]);
+
+  // While another change takes long to save, the form around the open list rests: what is chosen there still counts.
+  await page.getByRole("combobox").click();
+  await page.evaluate(() => document.querySelector("fieldset")?.toggleAttribute("disabled"));
+  await page.getByRole("option", { name: "Альфа" }).click();
+  await page.evaluate(() => document.querySelector("fieldset")?.toggleAttribute("disabled"));
+  assert.deepEqual(await page.evaluate(() => heard), ["input a", "change a"]);
 
   await page.getByRole("combobox").click();
   await page.getByText("Рядом").focus();
