@@ -1,6 +1,7 @@
-import { randomBytes, randomUUID } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { CodedError } from "../../model/coded-error.ts";
 import { checksumText } from "../storage/checksum.ts";
+import { createIdentifier } from "../storage/identifiers.ts";
 import { measureJson } from "./stable-json.ts";
 
 export type ClosedTokenState = "consumed" | "failed" | "uncertain" | "invalidated";
@@ -63,7 +64,7 @@ interface StoredEntry extends Omit<TokenEntry<unknown>, "payload"> {
  * token only the hash is kept. One operation at a time may reserve an entry, and what is closed is never opened again.
  */
 export function createTokenRegistry<Payload extends object>(options: TokenRegistryOptions) {
-  const { limits, codePrefix, assertAllowed, operationPrefix = "", now = () => new Date() } = options;
+  const { limits, codePrefix, assertAllowed, operationPrefix = "operation", now = () => new Date() } = options;
   const refusals: TokenRefusals = { ...USUAL_REFUSALS, ...options.refusals };
   const entries = new Map<string, StoredEntry>();
   /** When to forget that a token has expired, by its hash. */
@@ -142,8 +143,7 @@ export function createTokenRegistry<Payload extends object>(options: TokenRegist
     reserve(token: string): TokenEntry<Payload> {
       assertAllowed("reserve");
       const entry = find(token, "active");
-      const operationId = `${operationPrefix}${randomUUID().replaceAll("-", "")}`;
-      return copyEntry(Object.assign(entry, { state: "reserved", operationId }));
+      return copyEntry(Object.assign(entry, { state: "reserved", operationId: createIdentifier(operationPrefix) }));
     },
 
     /** Makes a reserved entry usable again; when the gate has closed, nobody can use it any more. */

@@ -16,7 +16,7 @@ import { normalizeConfig } from "../../model/normalize-config.ts";
 import { createWorkspaceId } from "../../model/workspace-ids.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
 import { checksumText } from "../storage/checksum.ts";
-import { StoredText } from "../storage/stored-text.ts";
+import { type StoredText, serializeDocument } from "../storage/stored-text.ts";
 import { type CardReference, inspectCardIds, validateWorkspaceIds } from "./card-ids.ts";
 import { normalizeAndValidateCompleteConfig } from "./complete-config.ts";
 
@@ -117,7 +117,7 @@ export function migrateLegacyConfig(
   validateWorkspaceIds(normalized);
   giveCardIds(normalized, options.currentConfig ?? null, sourceChecksum, report);
   const config = normalizeAndValidateCompleteConfig(normalized);
-  return { config, configText: new StoredText(serializeJson(config)), report };
+  return { config, configText: serializeDocument(config, "workspaces"), report };
 }
 
 export function detectSchemaProfile(rawConfig: unknown): SchemaProfile {

@@ -9,10 +9,10 @@ import type { RestoreBlockedReason } from "../../model/recovery.ts";
 import type { ProjectResolutions } from "../../model/tasks/api.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { type LegacyMigrationResult, migrateLegacyConfig } from "../dashboard/legacy-config.ts";
-import { serializeJson } from "../storage/atomic-json.ts";
-import { StoredText } from "../storage/stored-text.ts";
+import { serializeDocument } from "../storage/stored-text.ts";
 import { buildReconciliationPlan, reconcileLegacyTasks } from "../tasks/legacy-reconciliation.ts";
 import type { StoredPair } from "../tasks/stored-pair.ts";
+import { serializeTasksState } from "../tasks/tasks-text.ts";
 import type { CurrentState } from "./current-state.ts";
 import type { CopiedDocuments } from "./earlier-copy.ts";
 
@@ -38,8 +38,7 @@ export function createRebasedTargetPair(
   const revision = Math.max(counters.revision ?? 0, copiedState.revision) + 1;
   const nextTaskNumber = Math.max(counters.nextTaskNumber, copiedState.nextTaskNumber);
   const state = { ...copiedState, revision, nextTaskNumber };
-  const toStored = (document: DashboardConfig | TaskState) => new StoredText(serializeJson(document));
-  return { config, configText: toStored(config), state, tasksText: toStored(state) };
+  return { config, configText: serializeDocument(config, "workspaces"), state, tasksText: serializeTasksState(state) };
 }
 
 /** A copy of the dashboard alone is brought into the present form, and the current tasks are fitted to it. */

@@ -11,10 +11,10 @@ import type { ProjectCatalogEntry, ProjectResolution, ProjectResolutions } from 
 import { collectProjectCatalog, collectReferencedProjectIds } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { normalizeAndValidateTasksState } from "../../model/tasks/validate.ts";
-import { serializeJson } from "../storage/atomic-json.ts";
-import { StoredText } from "../storage/stored-text.ts";
+import type { StoredText } from "../storage/stored-text.ts";
 import { getProjectColor, syncProjectAppearance } from "./project-links.ts";
 import { collectAffectedTasks, resolveProjects } from "./project-resolutions.ts";
+import { serializeTasksState } from "./tasks-text.ts";
 
 type Catalog = Map<string, ProjectCatalogEntry>;
 
@@ -75,7 +75,7 @@ export function reconcileLegacyTasks(options: LegacyReconciliationOptions): Lega
   const reconciled = normalizeAndValidateTasksState(state, { config: targetConfig });
   return {
     state: reconciled,
-    tasksText: new StoredText(serializeJson(reconciled)),
+    tasksText: serializeTasksState(reconciled),
     plan: { ...outlook, resolutions, updatedTaskIds },
   };
 }
