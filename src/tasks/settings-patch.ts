@@ -9,7 +9,7 @@ import {
   serviceError,
 } from "./input.ts";
 
-/** The settings after the patch. Values of the board and the widget are judged with the whole document. */
+/** The settings after the patch. Whether they fit together is judged with the whole document. */
 export function normalizeSettingsPatch(state: TaskState, patch: unknown): TaskSettings {
   assertObject(patch, "TASK_SETTINGS_PAYLOAD_INVALID");
   const fields = ["defaultStatusId", "defaultPriority", "dateFields", "board", "widget"];
@@ -20,10 +20,7 @@ export function normalizeSettingsPatch(state: TaskState, patch: unknown): TaskSe
     settings.defaultStatusId = workingStatusId(state, patch.defaultStatusId, "defaultStatusId");
   }
   settings.defaultPriority = normalizePriority(patch.defaultPriority, settings.defaultPriority);
-  if (patch.dateFields !== undefined) {
-    patchDateFields(state, settings, patch.dateFields);
-    assertMilestoneOrder(state, settings);
-  }
+  if (patch.dateFields !== undefined) patchDateFields(state, settings, patch.dateFields);
   if (patch.board !== undefined) {
     const { board } = patch;
     assertObject(board, "TASK_SETTINGS_BOARD_INVALID");
@@ -74,15 +71,4 @@ function patchDateField(
 function workingStatusId(state: TaskState, value: unknown, fieldName: string): string {
   const statusId = requireString(value, fieldName, { required: true });
   return assertEnabledTargetStatus(state, statusId, { allowDone: false }).id;
-}
-
-function assertMilestoneOrder({ statuses }: TaskState, { dateFields }: TaskSettings): void {
-  const milestonePositions = DATE_FIELDS.map((fieldName) => {
-    const milestone = statuses.find(({ id }) => id === dateFields[fieldName].milestoneStatusId);
-    return milestone?.position ?? null;
-  });
-  const [start = null, due = null, release = null] = milestonePositions;
-  if (start !== null && due !== null && release !== null && start <= due && due <= release) return;
-  const message = "Milestone workflow должен идти Start → Due → Release.";
-  serviceError(message, "INVALID_MILESTONE_ORDER", { milestonePositions }, 422);
 }

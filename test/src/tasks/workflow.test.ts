@@ -88,3 +88,20 @@ test("tasks in Trash find a way back when their status is deleted or the workflo
   assert.equal(settings.defaultStatusId, "status_backlog");
   assert.deepEqual(settings.dateFields.releaseDate, { enabled: false, milestoneStatusId: "status_release" });
 });
+
+test("only the dates in use ask for an order of their control statuses", async (context) => {
+  const { change, call, state } = await startTaskApi(context);
+  await change("PATCH", "/settings", { dateFields: { releaseDate: { enabled: false } } });
+  const { statuses } = await state();
+  const working = statuses.filter(({ terminalType }) => terminalType === null).map(({ id }) => id);
+  const others = working.filter((id) => id !== "status_release");
+  await change("POST", "/statuses/reorder", { orderedStatusIds: ["status_release", ...others] });
+
+  await change("PATCH", "/settings", { dateFields: { startDate: { milestoneStatusId: "status_to_do" } } });
+  const expectedRevision = (await state()).revision;
+  const refusal = await call("PATCH", "/settings", {
+    dateFields: { releaseDate: { enabled: true } },
+    expectedRevision,
+  });
+  assert.deepEqual([refusal.status, refusal.body.error?.code], [422, "INVALID_MILESTONE_ORDER"]);
+});
