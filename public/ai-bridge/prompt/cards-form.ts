@@ -1,7 +1,7 @@
 import type { CardOperation } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_PROMPT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import { type CardsPromptSettings, DEFAULT_CARD_OPERATIONS } from "../../../model/ai-bridge/prompts.ts";
-import type { CardsArtifacts, CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import type { CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createCheckbox } from "../../ui/checkbox.ts";
 import { element } from "../../ui/element.ts";
 import type { PromptForm, TypedTexts } from "./composer.ts";
@@ -19,24 +19,19 @@ const LIMITS = AI_BRIDGE_PROMPT_LIMITS;
 
 /** The settings of a request for cards and links. */
 export function createCardsForm(
-  { context }: CardsContextPreview,
+  { context: { artifacts } }: CardsContextPreview,
   texts: TypedTexts,
   onChange: () => void,
 ): PromptForm<CardsFormSettings> {
   const settings: CardsFormSettings = {
     ...texts,
-    ...countRoom(context.artifacts),
+    maxCards: Math.max(LIMITS.defaultCardCount, artifacts.cards.length),
+    maxLinksPerCard: LIMITS.defaultLinksPerCard,
     allowedOperations: [],
     allowEmptyCardProposal: false,
   };
   const allowedOperations = new Set<CardOperation>(DEFAULT_CARD_OPERATIONS);
   const room = element("span");
-  const showRoom = () => {
-    const most = countLinksThatFit(settings.maxCards);
-    room.textContent = `При таком числе карточек подходит не больше ${most}.`;
-    room.classList.toggle("form-error", settings.maxLinksPerCard > most);
-  };
-  showRoom();
   const createCount = (name: "maxCards" | "maxLinksPerCard", caption: string, hint?: HTMLElement) =>
     createNumberField({
       caption,
@@ -45,11 +40,22 @@ export function createCardsForm(
       value: settings[name],
       onChange(count) {
         settings[name] = count;
-        showRoom();
+        makeRoom();
         onChange();
         return count;
       },
     });
+  const cards = createCount("maxCards", "Сколько карточек подготовить");
+  const links = createCount("maxLinksPerCard", "Сколько ссылок добавлять в карточку", room);
+  /** For all that is to be sorted, also in one card and beside new links. What the user has entered stays. */
+  function makeRoom(): void {
+    const most = countLinksThatFit(settings.maxCards);
+    links.field.defaultValue = String(Math.min(most, artifacts.cardUrls.length + LIMITS.defaultLinksPerCard));
+    settings.maxLinksPerCard = Number(links.field.value);
+    room.textContent = `При таком числе карточек подходит не больше ${most}.`;
+    room.classList.toggle("form-error", settings.maxLinksPerCard > most);
+  }
+  makeRoom();
   const setText = (name: "goal" | "additionalGuidance") => (text: string) => {
     settings[name] = text;
     onChange();
@@ -66,7 +72,7 @@ export function createCardsForm(
         maxLength: LIMITS.maxGoalLength,
         onInput: setText("goal"),
       }),
-      element("div", { class: "columns" }, createCount("maxCards", "Сколько карточек подготовить")),
+      element("div", { class: "columns" }, cards.element),
     ],
     advanced: [
       element(
@@ -74,12 +80,7 @@ export function createCardsForm(
         { class: "section-text" },
         "Обычно достаточно настроек выше. Здесь можно ограничить ссылки и разрешить отдельные виды изменений.",
       ),
-      element(
-        "div",
-        { class: "columns" },
-        createCount("maxLinksPerCard", "Сколько ссылок добавлять в карточку", room),
-        createOperations(settings, allowedOperations, onChange),
-      ),
+      element("div", { class: "columns" }, links.element, createOperations(settings, allowedOperations, onChange)),
       createLongText({
         caption: "Дополнительные пожелания",
         value: settings.additionalGuidance,
@@ -92,14 +93,6 @@ export function createCardsForm(
     isComplete: () => settings.goal.trim() !== "" && allowedOperations.size > 0,
     read: () => ({ ...settings, allowedOperations: [...allowedOperations] }),
   };
-}
-
-/** Room for all that is to be sorted, as far as an answer may hold it. */
-function countRoom({ cards, cardUrls }: CardsArtifacts) {
-  const maxCards = Math.max(LIMITS.defaultCardCount, cards.length);
-  const linkCounts = cards.map(({ cardRef }) => cardUrls.filter((link) => link.sourceCardRef === cardRef).length);
-  const wanted = Math.max(LIMITS.defaultLinksPerCard, ...linkCounts);
-  return { maxCards, maxLinksPerCard: Math.min(wanted, countLinksThatFit(maxCards)) };
 }
 
 function countLinksThatFit(cardCount: number): number {

@@ -66,7 +66,7 @@ interface NumberField {
 }
 
 /** Hears every keystroke, like the long texts. What has been made of the number is shown once it is entered. */
-export function createNumberField({ caption, name, value, hint, onChange }: NumberField): HTMLElement {
+export function createNumberField({ caption, name, value, hint, onChange }: NumberField) {
   const field = element("input", { type: "number", class: "input", value });
   field.name = `settings.${name}`;
   let kept = value;
@@ -76,7 +76,7 @@ export function createNumberField({ caption, name, value, hint, onChange }: Numb
   field.addEventListener("change", () => {
     field.value = String(kept);
   });
-  return createField(caption, field, ...(hint ? [hint] : []));
+  return { element: createField(caption, field, ...(hint ? [hint] : [])), field };
 }
 
 /** A day of the calendar or nothing. What is no day yet is kept in view, and said. */

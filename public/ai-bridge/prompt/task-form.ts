@@ -128,7 +128,7 @@ export function createTaskForm(
             set("maxTasks")(Math.min(LIMITS.maxTaskCount, Math.max(1, value || LIMITS.defaultTaskCount)));
             return settings.maxTasks;
           },
-        }),
+        }).element,
         detail.element,
       ),
     ],

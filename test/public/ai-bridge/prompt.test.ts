@@ -137,7 +137,11 @@ test("a setting that can't be right is told by the server, and a text that is to
   const links = page.getByLabel("Сколько ссылок добавлять в карточку");
   await goal.fill(GOAL);
   await page.getByLabel("Сколько карточек подготовить").fill("20");
-  assert.equal(await links.inputValue(), "20");
+  assert.equal(await links.inputValue(), "15", "as many as fit");
+  const more = page.getByText("Дополнительные настройки");
+  await more.click();
+  await links.fill("20");
+  await more.click();
   await button(page, "Подготовить запрос").click();
   await page.getByText("settings.maxLinksPerCard превышает безопасный лимит.").first().waitFor();
   assert.equal(errors.splice(0).length, 1, "the refusal");
@@ -171,7 +175,8 @@ test("a request for cards remembers what it spoke of, until the user begins anew
   await button(page, "Подготовить запрос").click();
   await button(page, "Скопировать запрос").click();
   const copied = await readClipboard(page);
-  for (const part of [GOAL, MARKUP, "https://example.com/form"]) assert.ok(copied.includes(part), part);
+  for (const part of [GOAL, MARKUP, "https://example.com/form", '"maxLinksPerCard": 21'])
+    assert.ok(copied.includes(part), part);
   const { token, expiresAt } = await readHandle();
   assert.ok(token.length >= 40 && Date.parse(expiresAt) > Date.now());
 
