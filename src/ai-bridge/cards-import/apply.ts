@@ -11,6 +11,7 @@ import { checksumValue } from "../stable-json.ts";
 import type { TokenEntry } from "../token-registry.ts";
 import { type ApplicablePayload, buildCandidate } from "./candidate.ts";
 import { bindToData, type CardsImportPayload, type CardsPreviews, defaultCardsPreviews } from "./import-payload.ts";
+import { rememberOwnLinks } from "./own-links.ts";
 
 export interface CardsImportApplyOptions extends ApplyOptions {
   previewRegistry?: CardsPreviews;
@@ -67,6 +68,7 @@ export function createAiBridgeCardsImportApplyService({
         return { config: candidate.config, state };
       },
     });
+    rememberOwnLinks(dashboard);
     const { packageChecksum } = payload.promptContext;
     if (packageChecksum) importedDashboards.set(packageChecksum, checksumDashboard(result.config));
     const { id, createdAt, protected: isProtected } = result.snapshot.manifest;

@@ -15,6 +15,19 @@ export function getComparisonKey({ pathname, displayUrl }: AvailableUrl): string
   return pathname === "/" ? displayUrl.slice(0, -1) : displayUrl;
 }
 
+/** Links are compared by their whole address: many documents share a short one. */
+export function isSameLink(left: LinkRecord, right: LinkRecord): boolean {
+  if (left.type !== right.type) return false;
+  return left.type === "url"
+    ? toHref(left.value) === toHref(right.value)
+    : left.label === right.label && left.value === right.value;
+}
+
+/** One address can be written in several ways. */
+function toHref(address: string): string {
+  return URL.canParse(address) ? new URL(address).href : address;
+}
+
 export function viewLink(link: LinkRecord): Omit<CardLinkView, "order"> {
   const { label: title, type } = link;
   return { title, type, url: normalizeExistingUrl(link), localTargetOmitted: type !== "url" };

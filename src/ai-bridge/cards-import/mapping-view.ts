@@ -6,9 +6,9 @@ import type {
 } from "../../../model/ai-bridge/cards-import.ts";
 import type { TaskState } from "../../../model/tasks/state.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
-import { viewCard } from "./card-views.ts";
+import { isSameLink, viewCard } from "./card-views.ts";
 import { createCardsIssue } from "./cards-issues.ts";
-import { getLinkStrategy, isIn, type PlacedCard } from "./placement.ts";
+import { getLinkStrategy, type PlacedCard } from "./placement.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
 /** What the user is shown of one proposal's row: its effect on the chosen place, and what it still lacks. */
@@ -66,7 +66,7 @@ function findIssues(place: PlacedCard, placed: PlacedCard[]): CardsImportIssue[]
 
 /** Only links that the user has decided on are looked at. */
 function findLinkIssues({ proposal, mapping, occupant }: PlacedCard): CardsImportIssue[] {
-  const isPresent = isIn(getLinkStrategy(proposal) === "merge_append" ? occupant.links : []);
+  const keptLinks = getLinkStrategy(proposal) === "merge_append" ? occupant.links : [];
   return proposal.links.flatMap(({ clientKey, url, rejected, duplicateWithinProposal }) => {
     const decision = mapping.linkDecisions.find((known) => known.clientKey === clientKey);
     if (!decision?.included) return [];
@@ -76,7 +76,7 @@ function findLinkIssues({ proposal, mapping, occupant }: PlacedCard): CardsImpor
     if (duplicateWithinProposal) {
       return report("URL_DUPLICATE_ACK_REQUIRED", "Повторяющийся URL требует подтверждения.");
     }
-    if (!isPresent({ label: "", type: "url", value: url ?? "" })) return [];
+    if (!keptLinks.some((link) => isSameLink(link, { label: "", type: "url", value: url ?? "" }))) return [];
     return report("URL_DUPLICATE_ACK_REQUIRED", "URL уже существует в target card.");
   });
 }

@@ -8,7 +8,7 @@ import { checksumValue } from "../stable-json.ts";
 export function nameLinks({ id, links }: CardRecord): Map<string, LinkRecord> {
   const named = new Map<string, LinkRecord>();
   for (const link of links) {
-    const nameAt = (turn: number) => `own_${checksumValue([id, link.value, turn]).slice(0, 10)}`;
+    const nameAt = (turn: number) => `own_${checksumValue([id, link.label, link.value, turn]).slice(0, 10)}`;
     let turn = 0;
     while (named.has(nameAt(turn))) turn += 1;
     named.set(nameAt(turn), link);

@@ -19,6 +19,7 @@ type HandBack = (label: string, title?: string) => ReturnType<typeof link>;
 const DOCUMENT = "https://docs.example.ru/document";
 const VIDEO = "https://video.example.ru/watch";
 const FOLDER: Links[0] = ["Чертежи", "C:\\Чертежи"];
+const SITE: Links[0] = ["Сайт", "https://example.ru/"];
 const ROUTER: Links[0] = ["Роутер", "http://192.168.1.1/admin"];
 
 /** "Ремонт офиса" or "Серверная" as the assistant was shown it, with other links. */
@@ -71,6 +72,39 @@ const cases: Record<string, Case> = {
     answer: (own) => [update(1, [own("Сроки")])],
     after: { 1: [["Смета", `${DOCUMENT}?id=1`], ["Сроки", `${DOCUMENT}?id=2`], FOLDER] },
     removed: ["Старое"],
+  },
+  "each link of one address is a link of its own": {
+    before: {
+      1: [
+        ["Почта", "https://mail.example.ru/"],
+        ["Почта: Иванов", "https://mail.example.ru/"],
+      ],
+      2: [
+        ["Почта для счетов", "https://mail.example.ru/"],
+        ["Календарь, пароль: qwerty1", "https://calendar.example.ru/"],
+      ],
+    },
+    hidden: ["Почта: Иванов"],
+    answer: (own) => [
+      update(1, [own("Почта"), link("Вход", "https://mail.example.ru/login")]),
+      // The assistant has numbered the links anew.
+      update(2, [link("Календарь", "https://calendar.example.ru/")]),
+    ],
+    after: {
+      1: [
+        ["Почта", "https://mail.example.ru/"],
+        ["Почта: Иванов", "https://mail.example.ru/"],
+        ["Вход", "https://mail.example.ru/login"],
+      ],
+      2: [["Календарь, пароль: qwerty1", "https://calendar.example.ru/"]],
+    },
+    removed: ["Почта для счетов"],
+  },
+  "of two links of one address, the one that is lost is told": {
+    before: { 1: [["Заказы", DOCUMENT], SITE], 2: [["Почта", DOCUMENT]], 3: [] },
+    answer: (own) => [update(1, []), update(2, []), create([own("Почта"), link(...SITE)])],
+    after: { 1: [], 2: [], 3: [["Почта", DOCUMENT], SITE] },
+    removed: ["Заказы"],
   },
   "a short address without its name may be any of several: it is left out, and none of them goes": {
     before: {
@@ -126,9 +160,12 @@ const cases: Record<string, Case> = {
         ["Б", `${DOCUMENT}?id=2`],
         ["Рецепт", `${VIDEO}?v=1`],
       ],
-      2: [["В", `${DOCUMENT}?id=3`]],
-      // The short address of the recipe is not the recipe.
-      3: [["Видео", VIDEO]],
+      // Another link of its address is not the one.
+      2: [["В", `${DOCUMENT}?id=1`]],
+      3: [
+        ["А", `${DOCUMENT}?id=1`],
+        ["Видео", VIDEO],
+      ],
     },
     answer: (own) => [update(1, [own("Б")]), update(2, [own("В"), own("А"), link("Рецепт", VIDEO)])],
     placed: [1],
@@ -138,7 +175,7 @@ const cases: Record<string, Case> = {
         ["Б", `${DOCUMENT}?id=2`],
         ["Рецепт", `${VIDEO}?v=1`],
       ],
-      2: [["В", `${DOCUMENT}?id=3`]],
+      2: [["В", `${DOCUMENT}?id=1`]],
     },
   },
   "a link that the user doesn't take stays as it was": {
@@ -242,6 +279,38 @@ test("the rest of an answer can be imported next, until the user changes the das
   // The same answer fits a new request.
   const again = cards.preview(answer, cards.ask().promptContextToken);
   assert.equal(again.normalizedCards[0]?.normalized?.links[0]?.isOwn, true);
+});
+
+test("a link whose card is replaced first comes back whole with the card that it goes to", async () => {
+  const cards = startCardsImport();
+  const orders: Links[0] = ["Заказы", `${DOCUMENT}?id=1`];
+  const mail: Links[0] = ["Почта, пароль: qwerty1", `${DOCUMENT}?id=1`];
+  await cards.fill({ 2: [mail], 3: [orders] });
+  const { handBack: own } = cards.ask();
+  const answer = [
+    create([own("Заказы")], { clientKey: "CARD_2" }),
+    create([own("Почта, пароль=[redacted-secret]")], { clientKey: "CARD_3" }),
+  ];
+  for (const slot of [2, 3]) {
+    await cards.change(({ blocks: [office] }) => Object.assign(office ?? {}, { title: `Этаж ${slot}` }));
+    await cards.apply(cards.place(cards.preview(answer), [putInto(slot, `CARD_${slot}`)]));
+  }
+  const stored = [2, 3].map((slot) => cards.readCard(slot).links.map(({ label, value }) => [label, value]));
+  assert.deepEqual(stored, [[orders], [mail]]);
+});
+
+test("a card that is imported again gets only what it lacks", async () => {
+  const cards = startCardsImport();
+  await cards.fill({ 1: [["А", `${DOCUMENT}?id=1`]], 2: [] });
+  const { promptContextToken, handBack: own } = cards.ask();
+  const [site, forum] = [link("Сайт", "https://example.ru/"), link("Форум", "https://forum.example.ru/")];
+  const answer = [update(2, [own("А", "Акт"), site, forum])];
+  for (const linkDecisions of [[{ clientKey: forum.clientKey, included: false }], []]) {
+    const shown = cards.preview(answer, promptContextToken);
+    await cards.apply(cards.place(shown, [{ ...putInto(2, "CARD_2"), linkDecisions }]));
+  }
+  const titles = cards.readCard(2).links.map(({ label }) => label);
+  assert.deepEqual(titles, ["Акт", "Сайт", "Форум"]);
 });
 
 test("what a card would lose needs the user's word for the card and for the whole", async () => {
