@@ -12,7 +12,9 @@ import { validateConfigTasksPairTexts } from "../dashboard/pair-check.ts";
 import { createSafeErrorLog } from "../storage/public-error.ts";
 import { createUnifiedSnapshot } from "../storage/snapshots.ts";
 import { runConfigTasksTransaction } from "../storage/transaction.ts";
-import type { StoredPair } from "../tasks/stored-pair.ts";
+import { syncProjectAppearance } from "../tasks/project-links.ts";
+import { copyState, type StoredPair } from "../tasks/stored-pair.ts";
+import { serializeTasksState } from "../tasks/tasks-text.ts";
 import type { CurrentState } from "./current-state.ts";
 import { createRecoveryDiagnosticBundle } from "./diagnostics.ts";
 import type { RecoveryPreviewTokenPayload } from "./preview-tokens.ts";
@@ -64,17 +66,10 @@ function protect(replacement: Replacement, previous: ReturnType<typeof findSound
       const { runtimeTaskStorage } = current.report;
       const bundle = { dataFolder, sourceId: source.id, currentState: current.report, runtimeTaskStorage };
       const { id } = createRecoveryDiagnosticBundle(bundle);
-      keepSoundDashboard(dataFolder, current);
+      keepSoundDocuments(replacement);
       return { type: "diagnostic_bundle", diagnosticId: id };
     }
-    const { manifest } = createUnifiedSnapshot({
-      dataFolder,
-      ...previous,
-      protected: true,
-      reason: source.composition.tasks ? "pre_unified_restore" : "pre_legacy_config_restore",
-      preserveSnapshotIds: source.manifest ? [source.manifest.id] : [],
-    });
-    return { type: "protected_unified_snapshot", snapshotId: manifest.id };
+    return { type: "protected_unified_snapshot", snapshotId: takeSnapshot(replacement, previous) };
   } catch (error) {
     const code = previous ? "RECOVERY_PROTECTED_SNAPSHOT_FAILED" : "RECOVERY_DIAGNOSTIC_BUNDLE_FAILED";
     const message = previous
@@ -94,14 +89,35 @@ function protect(replacement: Replacement, previous: ReturnType<typeof findSound
   }
 }
 
-/** No screen offers a diagnostic bundle, so a sound dashboard is also kept where the recovery center lists it. */
-function keepSoundDashboard(dataFolder: string, { config, configText }: CurrentState): void {
-  if (!config || !configText) return;
+function takeSnapshot(
+  { dataFolder, source }: Replacement,
+  texts: Pick<StoredPair, "configText" | "tasksText">,
+): string {
+  const { manifest } = createUnifiedSnapshot({
+    dataFolder,
+    ...texts,
+    protected: true,
+    reason: source.composition.tasks ? "pre_unified_restore" : "pre_legacy_config_restore",
+    preserveSnapshotIds: source.manifest ? [source.manifest.id] : [],
+  });
+  return manifest.id;
+}
+
+/**
+ * No screen offers a diagnostic bundle, so what is sound is also kept where the recovery center lists it: a dashboard by
+ * itself, tasks beside the one that is being restored, and fitted to it.
+ */
+function keepSoundDocuments(replacement: Replacement): void {
+  const { dataFolder, current, target } = replacement;
   try {
-    addHistoryCopy(configText, { dataFolder });
+    if (current.config && current.configText) addHistoryCopy(current.configText, { dataFolder });
+    if (!current.state) return;
+    const state = copyState(current.state);
+    syncProjectAppearance(state, target.config, Object.keys(state.projectAppearance));
+    takeSnapshot(replacement, { configText: target.configText, tasksText: serializeTasksState(state) });
   } catch (error) {
-    // The bundle holds it too.
-    console.error(createSafeErrorLog("dashboard_before_restore", error));
+    // The bundle holds them too.
+    console.error(createSafeErrorLog("documents_before_restore", error));
   }
 }
 

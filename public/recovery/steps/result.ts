@@ -42,7 +42,7 @@ export function createResultPanel(restore: AppliedRestore, age: "new" | "checkin
       createProtectionLine(
         "snapshotId" in protection
           ? "Перед заменой создана защитная копия прежнего состояния."
-          : "Прежнее повреждённое состояние сохранено для диагностики.",
+          : "Прежнее повреждённое состояние сохранено для диагностики. Если часть данных уцелела, она осталась в списке копий и может быть новее восстановленной.",
       ),
       age !== "past" && createActions("recovery-result-actions", ...actions),
       createDetails(restore),

@@ -43,15 +43,20 @@ for (const [state, before] of Object.entries({ sound: present, damaged: { ...pre
   });
 }
 
-/** What the restore has put aside, as a snapshot or, when it was damaged, in a diagnostic bundle. */
+/** What the restore has put aside: in a diagnostic bundle when it was damaged, else as a snapshot. */
 function readReplacedPair() {
+  const bundle = listRecoveryDiagnosticBundles({ dataFolder }).find(({ diagnostic }) => diagnostic)?.directoryPath;
+  if (bundle) {
+    return {
+      config: readTextIfExists(`${bundle}/config.current.raw`),
+      tasks: readTextIfExists(`${bundle}/tasks.current.raw`),
+    };
+  }
   const snapshot = listUnifiedSnapshots({ dataFolder }).find(
     ({ manifest }) => manifest.reason === "pre_unified_restore",
   );
-  if (snapshot) return { config: readTextIfExists(snapshot.configPath), tasks: readTextIfExists(snapshot.tasksPath) };
-  const bundle = listRecoveryDiagnosticBundles({ dataFolder }).find(({ diagnostic }) => diagnostic)?.directoryPath;
   return {
-    config: readTextIfExists(`${bundle}/config.current.raw`),
-    tasks: readTextIfExists(`${bundle}/tasks.current.raw`),
+    config: readTextIfExists(snapshot?.configPath ?? ""),
+    tasks: readTextIfExists(snapshot?.tasksPath ?? ""),
   };
 }

@@ -83,6 +83,18 @@ test("a sound dashboard stays on offer after a restore that damaged tasks called
   assert.equal(readPair().config, present.config);
 });
 
+test("sound tasks stay on offer after a restore that a damaged dashboard called for, whatever its projects", async () => {
+  const tasks = withProject(present.tasks, "b");
+  writePair({ config: "{", tasks });
+  const program = startRecovery();
+  await restore(program);
+  assert.notEqual(readPair().tasks, tasks);
+  const { sources } = await program.getCatalog();
+  await restore(program, sources.find(({ reason }) => reason === "pre_unified_restore")?.id);
+  const fitting = tasks.replace('"detached": false', '"detached": true');
+  assert.deepEqual(readPair(), { config: earlier.config, tasks: withRevision(fitting, 9) });
+});
+
 test("the copy that is being restored outlasts the pruning that the restore brings", async () => {
   const reason = "pre_unified_restore";
   for (let count = 0; count < 10; count += 1) createUnifiedSnapshot({ dataFolder, reason, protected: true });
