@@ -1,4 +1,5 @@
 import type { EntityDelta, RecoveryPreview } from "../../model/recovery.ts";
+import { hasSoundTasks } from "./state.ts";
 
 export interface ChangeSummary {
   added: number;
@@ -45,7 +46,7 @@ export function getPreviewChangeSummary(preview: RecoveryPreview): ChangeSummary
 
 /** Data that can't be read are compared with nothing: what a copy lacks of them is not counted. */
 export function formatRemoved({ currentState }: RecoveryPreview, { removed }: ChangeSummary): string {
-  const isKnown = currentState.config.status === "ready" && currentState.tasks.status === "ready";
+  const isKnown = currentState.config.status === "ready" && hasSoundTasks(currentState);
   return isKnown ? String(removed) : "неизвестно сколько";
 }
 

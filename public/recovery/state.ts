@@ -4,6 +4,7 @@ import type { GateCapabilities, RecoveryGateSnapshot } from "../../model/health.
 import type {
   RecoveryApplyResult,
   RecoveryCatalog,
+  RecoveryCurrentState,
   RecoveryOverview,
   RecoveryPreview,
   RecoverySourceDescriptor,
@@ -103,6 +104,10 @@ export function hasDamage({ overview }: RecoveryState): boolean {
   return config?.status === "invalid" || tasks?.status === "invalid";
 }
 
+/** Tasks that only don't fit the present settings are told as invalid, too: other settings may take them. */
+export const hasSoundTasks = ({ tasks }: RecoveryCurrentState) =>
+  tasks.status === "ready" || tasks.code === "TASK_PROJECT_DETACHED_FLAG_INVALID";
+
 /** Only a start finishes what was interrupted, and opens the tasks again. */
 function needsStart({ overview }: RecoveryState): boolean {
   if (!overview) return false;
@@ -112,7 +117,8 @@ function needsStart({ overview }: RecoveryState): boolean {
 
 /** The newest copy that can be restored, now or once what is under way has ended. */
 export function findNewestSource(state: RecoveryState): RecoverySourceDescriptor | undefined {
-  const hasTasks = state.overview?.currentState.tasks.status === "ready"; // a copy of the settings alone needs them
+  // A copy of the settings alone needs them.
+  const hasTasks = state.overview && hasSoundTasks(state.overview.currentState);
   const isUsable = ({ status, composition }: RecoverySourceDescriptor) =>
     status.validity === "valid" && (composition.tasks || hasTasks);
   return hasCapability(state, "recoveryApply") ? state.catalog?.sources.find(isUsable) : undefined;

@@ -10,6 +10,7 @@ const DAMAGED = { status: { validity: "invalid" }, composition: { tasks: true } 
 /** A closed program, as far as the next step depends on it. */
 function inRecovery({
   tasks = "invalid",
+  code = "RECOVERY_SOURCE_JSON_INVALID",
   sources = [WHOLE],
   issue = "TASKS_INVALID",
   recoveryApply = true,
@@ -19,7 +20,7 @@ function inRecovery({
     mandatory: true,
     runtime: { blockingIssues: [{ code: issue, sourceCode: null }], capabilities: { recoveryApply } },
     overview: {
-      currentState: { config: { status: "ready" }, tasks: { status: tasks }, runtimeTaskStorage: {} },
+      currentState: { config: { status: "ready" }, tasks: { status: tasks, code }, runtimeTaskStorage: {} },
       transactions: { invalid: 0, pending: 0 },
     },
     catalog: { sources },
@@ -30,6 +31,7 @@ test("whatever keeps the program closed, its user is told a next step that leads
   const cases: [situation: Parameters<typeof inRecovery>[0], nextStep: RegExp][] = [
     [{}, /^Перейдите к резервным копиям/],
     [{ sources: [SETTINGS, DAMAGED] }, /^Подходящих резервных копий нет/],
+    [{ sources: [SETTINGS], code: "TASK_PROJECT_DETACHED_FLAG_INVALID" }, /^Перейдите к резервным копиям/],
     [{ tasks: "ready" }, /^Перезапустите Quillet/], // put right meanwhile: an older copy would cost the newest data
     [{ recoveryApply: false }, /^Перезапустите Quillet/],
     [{ issue: "TRANSACTION_RECOVERY_FAILED", recoveryApply: false }, /перенесите папку «transactions»/],
