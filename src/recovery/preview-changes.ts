@@ -32,6 +32,7 @@ const PROJECT_LABELS = {
   position: "position",
   status: "status",
   links: "links",
+  note: "note",
 };
 /** Its links are compared one by one. */
 const CARD_LABELS = { title: "title", icon: "icon", workspaceId: "workspace", position: "position", note: "note" };
@@ -164,13 +165,13 @@ function collectWorkspaces({ workspaces }: DashboardConfig): Entity<WorkspacePre
 
 function collectProjects(config: DashboardConfig, projectIds: Set<string>): Entity<ProjectPreviewItem>[] {
   return mapCards(config, (card, workspace, position, workspacePosition) => {
-    const { id, kind, title, icon, projectMeta, links } = card;
+    const { id, kind, title, icon, projectMeta, links, note } = card;
     if (id === undefined || !projectIds.has(id)) return [];
     const status = projectMeta?.status ?? null;
     const place = { workspaceId: workspace.id, workspaceArchived: Boolean(workspace.archived), position };
     const workspaceTitle = workspace.title || workspace.id;
     const item = { id, title: title || id, icon, ...place, workspaceTitle, status, linkCount: links.length };
-    return [{ item, compared: { kind, title, icon, ...place, workspacePosition, status, links } }];
+    return [{ item, compared: { kind, title, icon, ...place, workspacePosition, status, links, note } }];
   });
 }
 

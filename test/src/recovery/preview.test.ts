@@ -108,16 +108,20 @@ test("cards, links and notes are named that a restore would change", async () =>
   const { config, tasks } = createPair({ projects: "a" });
   const sourceId = keepPair({ config, tasks });
   const edited = JSON.parse(config);
-  const [, card] = edited.workspaces[0].blocks;
+  const [project, card] = edited.workspaces[0].blocks;
   const note = { version: 1, blocks: [{ type: "paragraph", runs: [{ text: "Позвонить" }] }] };
+  Object.assign(project, { note });
   const link = { label: "Почта", type: "url", value: "https://example.org" };
   Object.assign(card, { note, links: [link, { ...link, label: "Ещё раз" }] });
   writePair({ config: JSON.stringify(edited), tasks });
 
-  const { cards, links } = (await startRecovery().preview(sourceId)).changes.config;
+  const { projects, cards, links } = (await startRecovery().preview(sourceId)).changes.config;
   assert.deepEqual(
-    cards.changedItems.map(({ title, changedFields }) => [title, ...changedFields]),
-    [["b", "note"]],
+    [...projects.changedItems, ...cards.changedItems].map(({ title, changedFields }) => [title, ...changedFields]),
+    [
+      ["a", "note"],
+      ["b", "note"],
+    ],
   );
   assert.deepEqual(
     links.removedItems.map(({ title, cardTitle }) => [title, cardTitle]),
