@@ -34,6 +34,8 @@ const REASONS: Labels = {
   task_workflow_reset: "До сброса рабочего процесса",
   project_appearance_update: "До изменения цвета проекта",
   project_lifecycle: "До изменения жизненного цикла проекта",
+  pre_ai_task_import_apply: "До импорта задач",
+  pre_ai_cards_import_apply: "До импорта карточек",
   pre_unified_restore: "Перед восстановлением полной копии",
   pre_legacy_config_restore: "Перед восстановлением старых настроек",
   stable_card_id_migration: "Перед обновлением структуры данных",
