@@ -22,7 +22,7 @@ export function createRecoveryHeader(root: HTMLElement, state: RecoveryState, to
     element: createScreenHeader({
       scope: "recovery",
       backButton: back,
-      overline: "Tamsel Quillet · Центр безопасности",
+      overline: "Tamsel Labs · Центр безопасности",
       title: "Recovery Center",
       subtitle: "Проверьте состояние данных и при необходимости безопасно вернитесь к резервной копии",
       titlesAnchor: "recovery-purpose",
