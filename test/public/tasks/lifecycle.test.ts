@@ -78,6 +78,7 @@ test("a decision stands while another window changes tasks, unless it is about o
   await changeElsewhere("POST", `/${task.id}/move`, { targetStatusId: "status_to_do" });
   await button(page, "Отключить проект").click();
   await page.getByText("Проектный режим отключён").waitFor();
+  await page.waitForSelector(".dialog", { state: "detached" }); // it fades out
 
   await switchOff(1);
   await changeElsewhere("POST", "", { title: "Обложка", projectIds: projectIds.slice(1) });

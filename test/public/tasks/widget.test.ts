@@ -90,9 +90,9 @@ test("the day is that of the user's clock, and the next one comes by itself", as
   await page.reload();
   const attention = page.locator(".tasks-widget-task-attention");
   await page.getByText("Сегодня: 1 · Дата: 05.03.2026").waitFor();
-  assert.equal(await attention.innerText(), "●\nНачало сегодня\n05.03.2026");
+  assert.equal(await attention.textContent(), "●Начало сегодня05.03.2026");
   await page.clock.fastForward("10:01");
   await page.getByText("Сегодня: 1 · Дата: 06.03.2026").waitFor();
-  assert.equal(await attention.innerText(), "●\nСрок сегодня\n06.03.2026");
+  assert.equal(await attention.textContent(), "●Срок сегодня06.03.2026");
   assert.equal(await tab(page), "Сегодня\n1", "what has become overdue doesn't switch the list");
 });
