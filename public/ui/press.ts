@@ -32,14 +32,16 @@ const DOUBLE_CLICK_MS = 300;
 
 /**
  * Whoever clicks twice means the thing that was there at first. Something else may stand in its place by now: a form, a
- * question, the next row of a list. That hears nothing of the second press.
+ * question, the next row of a list. That hears nothing of the second press, unless it is the like of the first thing and
+ * the press comes slowly enough to be meant for it.
  */
 window.addEventListener(
   "mousedown",
   (event) => {
     const control = (event.target as Element).closest(CONTROLS);
-    const isDouble = event.detail > 1 && event.timeStamp - lastPress < DOUBLE_CLICK_MS;
-    isAstray = isDouble && event.detail < 3 && pressed !== null && control !== pressed; // who goes on means each press
+    const isNext = control?.className === pressed?.className && event.timeStamp - lastPress >= DOUBLE_CLICK_MS;
+    // Who goes on means each press.
+    isAstray = event.detail === 2 && pressed !== null && control !== pressed && !isNext;
     lastPress = event.timeStamp;
     if (isAstray) drop(event);
     else pressed = control;
