@@ -39,14 +39,13 @@ export function openCardNoteDialog(card: CardRecord): void {
     }
   }
 
-  for (const button of [closeButton, cancelButton]) {
-    button.addEventListener("click", ({ detail }) => {
-      // Tab leads here also from the middle of a sentence, and what can't be saved just now was hardly given up.
-      const isMeant = detail > 0 && page.capabilities.allows("normalMutations");
-      if (isMeant) close();
-      else void requestClose();
-    });
-  }
+  closeButton.addEventListener("click", () => void requestClose());
+  cancelButton.addEventListener("click", ({ detail }) => {
+    // Tab leads here also from the middle of a sentence, and what can't be saved just now was hardly given up.
+    const isMeant = detail > 0 && page.capabilities.allows("normalMutations");
+    if (isMeant) close();
+    else void requestClose();
+  });
   saveButton.addEventListener("click", () => void whileBusy(saveButton, saveAndClose, "Сохраняю…"));
 }
 

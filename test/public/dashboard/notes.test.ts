@@ -397,7 +397,12 @@ test("a changed note is given up on purpose only", async (context) => {
   assert.match(errors.splice(0).join(), /ERR_FAILED/);
 
   const cancel = dialog.getByRole("button", { name: "Отмена" });
-  for (const act of [() => page.keyboard.press("Escape"), () => page.mouse.click(5, 5), () => cancel.press("Space")]) {
+  for (const act of [
+    () => page.keyboard.press("Escape"),
+    () => page.mouse.click(5, 5),
+    () => dialog.getByRole("button", { name: "Закрыть заметку" }).click(),
+    () => cancel.press("Space"),
+  ]) {
     await act();
     await question.waitFor();
     await page.keyboard.press("Escape");
