@@ -81,9 +81,8 @@ export function createPreviewView<Preview, Result>(
       }
       overview.hidden = isOver;
       overview.classList.toggle("is-outdated", status === "stale" || isOtherAnswer);
-      view.classList.toggle("is-of-other-answer", isOtherAnswer);
       footer.hidden = isOver;
-      if (footnote) footnote.hidden = status === "stale" || isOtherAnswer;
+      if (footnote) footnote.hidden = lastCheck !== null && (status === "stale" || isOtherAnswer);
       decisions.disabled = isLocked || isOtherAnswer;
       lastCheck?.update({ canApply, isLocked, isApplying });
       parts.showStatus?.(status);

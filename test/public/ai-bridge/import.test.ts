@@ -286,7 +286,7 @@ test("an edited answer has to be checked itself before anything of it is importe
   assert.equal(await answer.inputValue(), answerCards("Знак \uFFFD"));
 });
 
-test("what is wrong around an answer is said in view, also while it is mended", async (context) => {
+test("what is wrong with an answer is said in view, also while it is mended", async (context) => {
   const { page, errors, answer, button } = await openImport(context, "tasks");
   await answer.fill(`${answerTasks("Звонок")} Готово!`);
   await button("Проверить ответ").click();
@@ -296,6 +296,13 @@ test("what is wrong around an answer is said in view, also while it is mended", 
   await answer.press("End");
   await page.keyboard.press("Backspace");
   assert.ok(await reason.isVisible(), "it is being mended");
+
+  await answer.fill(answerTasks("Звонок").replace("status_to_do", "status_none"));
+  await button("Проверить ответ").click();
+  const fault = page.getByText("Status ID не существует в актуальном workflow.");
+  await fault.waitFor();
+  await answer.press("Backspace");
+  assert.ok(await fault.isVisible(), "so is a task");
 });
 
 test("the rest of an answer is offered next; what was agreed to counts only for the dashboard as it was", async (context) => {
