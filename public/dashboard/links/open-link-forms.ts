@@ -52,6 +52,7 @@ function openEditLinkForm(linkKey: string, link: LinkRecord): void {
   );
   const close = () => {
     closeEditor(element);
+    requestScrollToLink(linkKey);
     render();
   };
   const { element, firstField } = createLinkFormPanel({

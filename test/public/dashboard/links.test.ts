@@ -7,8 +7,10 @@ import { openDashboard } from "./dashboard.ts";
 declare const TamselRuntime: Runtime;
 
 test("links are added, changed and deleted by keyboard", async (context) => {
-  const small = { viewport: { width: 1024, height: 700 } };
-  const { page, readConfig } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{}] }] }, small);
+  const small = { viewport: { width: 1024, height: 700 }, reducedMotion: "reduce" } as const;
+  const links = Array.from({ length: 8 }, (_, index) => ({ label: `Папка ${index}`, type: "folder", value: "C:\\" }));
+  const config = { workspaces: [{ title: "Работа", blocks: [{}, { links }] }] };
+  const { page, readConfig } = await openDashboard(context, config, small);
   const card = page.locator(".project-card").first();
   const stored = () => readConfig().workspaces[0]?.blocks[0]?.links;
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
@@ -64,6 +66,16 @@ test("links are added, changed and deleted by keyboard", async (context) => {
   await row.getByRole("button", { name: "Удалить ссылку" }).press("Enter");
   await row.getByRole("button", { name: "Точно удалить" }).press("Enter");
   await card.getByRole("button", { name: "Добавить первую ссылку" }).and(page.locator(":focus")).waitFor();
+
+  // The form is higher than the list, which has scrolled for it.
+  const other = page.getByRole("group", { name: "Папка 1" });
+  await other.getByRole("button", { name: "Изменить ссылку" }).press("Enter");
+  await other.getByLabel("Название", { exact: true }).press("Escape");
+  await page.waitForFunction(() => {
+    const button = document.activeElement;
+    const { x = 0, y = 0 } = button?.getBoundingClientRect() ?? {};
+    return button?.ariaLabel === "Изменить ссылку" && button.contains(document.elementFromPoint(x + 9, y + 9));
+  });
 });
 
 test("a link that could not be saved stays in its form, also when another tab has saved meanwhile", async (context) => {
