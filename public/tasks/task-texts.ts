@@ -1,7 +1,6 @@
 /** How a task is named wherever the page speaks of it. */
 
 import type { Priority, TaskRecord } from "../../model/tasks/state.ts";
-import { formatCount } from "../ui/count.ts";
 
 export const PRIORITY_LABELS: Readonly<Record<Priority, string>> = {
   low: "Low",
@@ -17,9 +16,4 @@ export function formatTaskKey(task: Pick<TaskRecord, "number"> | null | undefine
 
 export function formatTaskTitle({ title }: Pick<TaskRecord, "title">): string {
   return title || "Без названия";
-}
-
-/** "1 задача", "3 задачи", "11 задач". */
-export function formatTaskCount(count: number): string {
-  return formatCount(count, { one: "задача", few: "задачи", many: "задач" });
 }

@@ -1,5 +1,6 @@
 import type { ContextPreview } from "../../../model/ai-bridge/safe-context.ts";
 import { createButton } from "../../ui/buttons.ts";
+import { formatCount } from "../../ui/count.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
@@ -38,7 +39,11 @@ export function createPreparedData(
       {},
       createDisclosure(
         "Посмотреть подготовленные данные",
-        element("p", { class: "field-hint" }, `${characterCount} символов · примерно ${estimatedTokens} токенов`),
+        element(
+          "p",
+          { class: "field-hint" },
+          `${formatCount(characterCount, "символ")} · примерно ${formatCount(estimatedTokens, "токен")}`,
+        ),
         element("pre", { class: "input code" }, JSON.stringify(context, null, 2)),
       ),
       element("p", { class: "field-hint" }, "Перейдите к настройкам ниже: укажите, что должна подготовить нейросеть."),

@@ -9,6 +9,7 @@ import type {
 } from "../../../model/ai-bridge/cards-import.ts";
 import { createCheckbox, createTickBox } from "../../ui/checkbox.ts";
 import { type Choice, createChoice } from "../../ui/choice.ts";
+import { formatCount } from "../../ui/count.ts";
 import { createDisclosure } from "../../ui/disclosure.ts";
 import { element } from "../../ui/element.ts";
 import { emoji, icon } from "../../ui/icons.ts";
@@ -198,7 +199,7 @@ function createExchange({
 }
 
 function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): (Node | string)[] {
-  return [emoji(sign || "□"), ` ${title} · ${nameOf(KINDS, kind, "не указан")} · ${linkCount} ссылок`];
+  return [emoji(sign || "□"), ` ${title} · ${nameOf(KINDS, kind, "не указан")} · ${formatCount(linkCount, "ссылка")}`];
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { CardsPromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { CardsContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import { formatCount } from "../../ui/count.ts";
 import { type CardsFormSettings, createCardsForm } from "./cards-form.ts";
 import type { PromptKind } from "./composer.ts";
 import { forgetPromptContext, storePromptContext } from "./prompt-context.ts";
@@ -16,7 +17,11 @@ export const CARDS_PROMPT: PromptKind<CardsContextPreview, CardsFormSettings, Ca
     promptRows: 22,
     schemaCopyFailure: "Не удалось скопировать автоматически. Текст выделен — скопируйте его вручную.",
     summarize: ({ selectedWorkspaces, selectedCards, includedLinkCount }) =>
-      `${selectedWorkspaces.length} рабочих пространств · ${selectedCards.length} карточек · ${includedLinkCount} ссылок`,
+      [
+        formatCount(selectedWorkspaces.length, "рабочее пространство"),
+        formatCount(selectedCards.length, "карточка"),
+        formatCount(includedLinkCount, "ссылка"),
+      ].join(" · "),
     technicalFacts: ({ omittedUnsafeValueCount, promptContextExpiresAt }) => [
       `Исключено небезопасных значений: ${omittedUnsafeValueCount}`,
       `Подготовленные данные действуют до ${promptContextExpiresAt || "конца сессии"}`,

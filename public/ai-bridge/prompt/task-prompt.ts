@@ -1,5 +1,6 @@
 import type { PromptResult } from "../../../model/ai-bridge/prompts.ts";
 import type { TasksContextPreview } from "../../../model/ai-bridge/safe-context.ts";
+import { formatCount } from "../../ui/count.ts";
 import type { PromptKind } from "./composer.ts";
 import { createTaskForm, type TaskFormSettings } from "./task-form.ts";
 
@@ -16,7 +17,7 @@ export const TASK_PROMPT: PromptKind<TasksContextPreview, TaskFormSettings, Prom
     schemaCopyFailure: "Не удалось скопировать схему автоматически. Текст выделен.",
     summarize: () => "Скопируйте его и отправьте в выбранную нейросеть.",
     technicalFacts: ({ metrics: { promptCharacterCount, utf8Bytes, estimatedTokens } }) => [
-      `${promptCharacterCount} символов · ${utf8Bytes} байт · примерно ${estimatedTokens} токенов`,
+      `${formatCount(promptCharacterCount, "символ")} · ${formatCount(utf8Bytes, "байт")} · примерно ${formatCount(estimatedTokens, "токен")}`,
     ],
   },
   createForm: createTaskForm,

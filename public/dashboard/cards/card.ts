@@ -1,11 +1,11 @@
 import type { CardRecord } from "../../../model/dashboard.ts";
 import { createIconButton } from "../../ui/buttons.ts";
+import { formatCount } from "../../ui/count.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import { findEditor } from "../editing/editors.ts";
 import { isAddingLink } from "../links/add-link.ts";
-import { getLinksCountText } from "../links/link-display.ts";
 import { createLinkList } from "../links/link-list.ts";
 import { createCardNoteButton } from "../notes/note-button.ts";
 import { createProjectStatusBadge } from "../project-status.ts";
@@ -67,7 +67,7 @@ function createHeader(card: CardRecord): HTMLElement {
       element(
         "p",
         { class: "card-meta" },
-        element("span", {}, getLinksCountText(card.links.length)),
+        element("span", {}, formatCount(card.links.length, "ссылка")),
         card.kind === "project" && !isEditMode && createProjectStatusBadge(card),
       ),
     ),

@@ -1,7 +1,6 @@
 /** Short texts for the values of links. Files are named as Windows names them, wherever the program runs. */
 
 import { getExecutablePathFromCommandValue, readTypedAddress, stripOuterQuotes } from "../../../model/link-text.ts";
-import { formatCount } from "../../ui/count.ts";
 
 /** "PDF", or "FILE" for a name without a usable extension. */
 export function getFileExtensionBadgeText(value: string): string {
@@ -18,11 +17,6 @@ export function getFileExtensionBadgeText(value: string): string {
 export function getCommandAppBadgeText(value: string): string {
   const extension = getFileExtensionBadgeText(getExecutablePathFromCommandValue(value) || value);
   return ["EXE", "LNK"].includes(extension) ? extension : "APP";
-}
-
-/** "3 ссылки" */
-export function getLinksCountText(count: number): string {
-  return formatCount(count, { one: "ссылка", few: "ссылки", many: "ссылок" });
 }
 
 /** "my-site.ru" */

@@ -1,7 +1,7 @@
 import type { CardRecord } from "../../../model/dashboard.ts";
+import { formatCount } from "../../ui/count.ts";
 import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
-import { getLinksCountText } from "../links/link-display.ts";
 import { createProjectStatusBadge } from "../project-status.ts";
 
 /** A card in a few words, with what happens to it as the caption. */
@@ -21,7 +21,7 @@ export function createCardSwapSummary(card: CardRecord, caption?: string): HTMLE
     element(
       "p",
       { class: "card-meta" },
-      element("span", {}, `${kind} · ${getLinksCountText(card.links.length)}`),
+      element("span", {}, `${kind} · ${formatCount(card.links.length, "ссылка")}`),
       isProject && createProjectStatusBadge(card),
     ),
   );

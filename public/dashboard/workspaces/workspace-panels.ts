@@ -2,13 +2,13 @@
 
 import type { WorkspaceRecord } from "../../../model/dashboard.ts";
 import { createIconButton } from "../../ui/buttons.ts";
+import { formatCount } from "../../ui/count.ts";
 import { element } from "../../ui/element.ts";
 import { emoji } from "../../ui/icons.ts";
 import { showErrorNotification } from "../../ui/notifications.ts";
 import { whileBusy } from "../../ui/while-busy.ts";
 import { getArchivedWorkspaces } from "../document.ts";
 import { closeEditor, openEditor } from "../editing/editors.ts";
-import { getLinksCountText } from "../links/link-display.ts";
 import { render } from "../render.ts";
 import { createWorkspaceForm } from "./workspace-form.ts";
 import { createWorkspace, deleteArchivedWorkspace, restoreArchivedWorkspace } from "./workspaces.ts";
@@ -89,7 +89,7 @@ function createArchiveRow(workspace: WorkspaceRecord): HTMLElement {
     { class: "archive-row", role: "group", "aria-label": title },
     emoji(icon),
     element("span", { class: "archive-row-title", title }, title),
-    element("span", { class: "form-subtitle" }, `${blocks.length} карточки · ${getLinksCountText(linksCount)}`),
+    element("span", { class: "form-subtitle" }, `${blocks.length} карточки · ${formatCount(linksCount, "ссылка")}`),
     restoreButton,
     deleteButton,
   );

@@ -1,11 +1,11 @@
 import { createOnboardingButton } from "../../onboarding/replay-button.ts";
 import type { Tours } from "../../onboarding/tours.ts";
 import { createButton } from "../../ui/buttons.ts";
+import { formatCount } from "../../ui/count.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import { createScreenHeader } from "../../ui/screen-header.ts";
 import type { TaskStoreState } from "../store/store.ts";
-import { formatTaskCount } from "../task-texts.ts";
 
 const SUBTITLES = {
   board: "Создавай и закрывай задачи, двигай их по статусам, фильтруй и настраивай доску",
@@ -47,7 +47,7 @@ export function createBoardHeader(root: HTMLElement, tours: Tours) {
       else helpButton.hidden = true;
       const isLoaded = !isWaiting && state.snapshot.revision !== null && !PHASE_TEXTS[state.phase];
       count.hidden = !isLoaded;
-      count.textContent = formatTaskCount(state.summary.keptCount);
+      count.textContent = formatCount(state.summary.keptCount, "задача");
       showBadge(badge, state, isLoaded);
     },
   };

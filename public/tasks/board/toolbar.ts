@@ -1,9 +1,9 @@
 import { createButton } from "../../ui/buttons.ts";
+import { formatCount } from "../../ui/count.ts";
 import { type Attributes, element, setAttributes, setText } from "../../ui/element.ts";
 import { icon } from "../../ui/icons.ts";
 import type { BoardResultSummary } from "../query/board-columns.ts";
 import type { TaskStoreState } from "../store/store.ts";
-import { formatTaskCount } from "../task-texts.ts";
 
 /** The line above the columns: what is shown, and what can be done with all of it. */
 export function createBoardToolbar() {
@@ -31,7 +31,7 @@ export function createBoardToolbar() {
     update({ snapshot, summary }: TaskStoreState, result: BoardResultSummary, isWaiting: boolean): void {
       const found = result.filtering
         ? `${result.visibleCount} из ${result.totalCount}`
-        : formatTaskCount(result.totalCount);
+        : formatCount(result.totalCount, "задача");
       setText(note, `${found} · ${result.temporarySort ? "временная сортировка" : "ручной порядок"}`);
       trashButton.textContent = `Trash · ${summary.trashCount}`;
       trashButton.hidden = snapshot.settings.board?.trashDisplayMode === "column";
@@ -46,7 +46,7 @@ export function createTrashToolbar() {
   return {
     element: createToolbar(note, buttons),
     update({ summary }: TaskStoreState, isWaiting: boolean): void {
-      setText(note, `${formatTaskCount(summary.trashCount)} в корзине`);
+      setText(note, `${formatCount(summary.trashCount, "задача")} в корзине`);
       for (const button of buttons) button.disabled = isWaiting;
     },
   };

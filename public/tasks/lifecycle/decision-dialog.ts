@@ -1,5 +1,6 @@
 import type { AffectedTaskEntry, LifecyclePreview, ProjectResolutions } from "../../../model/tasks/api.ts";
 import { createButton } from "../../ui/buttons.ts";
+import { formatCount } from "../../ui/count.ts";
 import { createDialog } from "../../ui/dialog.ts";
 import { element } from "../../ui/element.ts";
 import { ask } from "../../ui/question.ts";
@@ -71,12 +72,10 @@ export function findAffectedTasks({ affectedTasks }: LifecyclePreview, projectId
 }
 
 function createSummary({ projectChanges, affectedTasks }: LifecyclePreview): HTMLElement {
-  const projects = projectChanges.disappearing.length;
-  const tasks = affectedTasks.length;
   return element(
     "p",
     { class: "tasks-lifecycle-summary" },
-    element("span", { class: "badge" }, `${projects} ${projects === 1 ? "проект" : "проекта"}`),
-    element("span", { class: "badge" }, `${tasks} ${tasks === 1 ? "задача" : "задач"}`),
+    element("span", { class: "badge" }, formatCount(projectChanges.disappearing.length, "проект")),
+    element("span", { class: "badge" }, formatCount(affectedTasks.length, "задача")),
   );
 }

@@ -3,6 +3,7 @@ import type { StatusRecord } from "../../../model/tasks/state.ts";
 import { createButton } from "../../ui/buttons.ts";
 import type { Choice } from "../../ui/choice.ts";
 import { confirm } from "../../ui/choice-dialog.ts";
+import { formatCount } from "../../ui/count.ts";
 import { element } from "../../ui/element.ts";
 import { placeChildren } from "../../ui/slots.ts";
 import type { TaskSnapshot } from "../snapshot.ts";
@@ -124,7 +125,7 @@ export function createMigration(statusId: string, mode: MigrationMode, tools: Wo
       title.textContent = `${verb} «${status.label}»`;
       submitButton.disabled = isWaiting || isStuck;
       const label = target.element.querySelector(".field-label");
-      if (label) label.textContent = `Куда перенести ${taskCount} задач`;
+      if (label) label.textContent = `Куда перенести ${formatCount(taskCount, "задачу")}`;
       const choices = [
         taskCount > 0 && showChoice(target, successors, snapshot.settings.defaultStatusId),
         ...roles.map((role) => showReplacement(role, snapshot, status)),

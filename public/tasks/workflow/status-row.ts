@@ -1,6 +1,7 @@
 import type { StatusRecord } from "../../../model/tasks/state.ts";
 import { createButton, createIconButton } from "../../ui/buttons.ts";
 import { createChoice } from "../../ui/choice.ts";
+import { formatCount } from "../../ui/count.ts";
 import { element, setAttributes } from "../../ui/element.ts";
 import { notify } from "../../ui/notifications.ts";
 import type { Row } from "../../ui/rows.ts";
@@ -72,7 +73,7 @@ function listFacts({ status, roles, taskCount }: ShownStatus): string[] {
     status.enabled === false ? "Отключён" : "Включён",
     ...(status.protected ? ["Защищён"] : []),
     ...roles,
-    `${taskCount} задач`,
+    formatCount(taskCount, "задача"),
   ];
 }
 

@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { describePlacement } from "../../../public/tasks/board/drop-place.ts";
 import { formatTaskDate } from "../../../public/tasks/task-dates.ts";
-import { formatTaskCount } from "../../../public/tasks/task-texts.ts";
+import { formatCount } from "../../../public/ui/count.ts";
 
 test("tasks are counted, and days written, as Russian does it", () => {
-  const counts = [0, 1, 3, 5, 11, 14, 21, 22, 101, 111].map(formatTaskCount);
+  const counts = [0, 1, 3, 5, 11, 14, 21, 22, 101, 111].map((count) => formatCount(count, "задача"));
   assert.equal(
     counts.join(", "),
     "0 задач, 1 задача, 3 задачи, 5 задач, 11 задач, 14 задач, 21 задача, 22 задачи, 101 задача, 111 задач",

@@ -96,7 +96,7 @@ test("a status gives its tasks and roles away before it goes", async (context) =
   await page.waitForFunction(() => document.activeElement?.textContent === "Отключить");
 
   await row(page, "Ждём").getByRole("button", { name: "Удалить" }).press("Enter");
-  await choose(page, "Куда перенести 1 задач", "To do");
+  await choose(page, "Куда перенести 1 задачу", "To do");
   await button(page, "Удалить статус").press("Enter");
   await page.getByText("Будет перенесено задач: 1").waitFor();
   await page.locator(".dialog").getByRole("button", { name: "Удалить" }).click();
