@@ -86,7 +86,7 @@ async function saveCardKind(card: CardRecord, nextKind: CardKind): Promise<void>
     showNotification({
       type: "success",
       title: "Проектный режим включён",
-      message: "Проект добавлен в каталог. Исторические связи восстановлены автоматически.",
+      message: "Проект добавлен в каталог. Исторические связи, если они были, восстановлены автоматически.",
     });
   } else {
     showStatus("Проектный режим отключён", "success");
