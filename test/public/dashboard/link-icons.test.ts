@@ -16,6 +16,7 @@ test("icons of sites that answer slowly leave room for a save, and appear when t
     value: `https://${index}.example`,
   }));
   const { page } = await openDashboard(context, { workspaces: [{ title: "Работа", blocks: [{ links }] }] });
+  await page.locator(".link-button img").nth(7).waitFor(); // or some of these requests would be counted, too
   const waiting: Route[] = [];
   let sitesAnswer = false;
   await page.route("**/api/favicon?*", (route) => (sitesAnswer ? route.fallback() : void waiting.push(route)));
