@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page, Route } from "playwright-core";
-import { findCard, findColumn, inStatus, openBoard, titlesIn, whenSaved } from "./board.ts";
+import { findCard, findColumn, inStatus, openBoard, scrollDown, titlesIn, whenSaved } from "./board.ts";
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
 
@@ -82,7 +82,7 @@ test("whoever gets to the end of a long column finds its cards, by whatever way"
   };
 
   await findColumn(page, "to_do").hover();
-  await page.mouse.wheel(0, 100_000);
+  await scrollDown(page, findColumn(page, "to_do"));
   await last.hover();
   await page.keyboard.press("Escape");
   await page.evaluate(() => void TamselTasks.openBoard());

@@ -54,6 +54,12 @@ export const findColumn = (page: Page, name: string) =>
 export const findCard = (page: Page, title: string) => page.locator(".tasks-kanban-card", { hasText: title });
 export const titlesIn = (place: Locator) => place.locator(".tasks-kanban-card-title").allTextContents();
 
+/** Turns the wheel over a column until it moves: a browser that has only just drawn it may miss the first turn. */
+export async function scrollDown(page: Page, column: Locator): Promise<void> {
+  const list = column.locator(".tasks-kanban-column-list");
+  while ((await list.evaluate((element) => element.scrollTop)) === 0) await page.mouse.wheel(0, 100_000);
+}
+
 /** Settles when every change that was begun is saved: until then no other can be. */
 export const whenSaved = (page: Page) => page.waitForFunction(() => !TamselTasks.store.getState().mutation.pending);
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Locator, Page } from "playwright-core";
 import type { PublicTaskState } from "../../../model/tasks/api.ts";
-import { findCard, findColumn, inStatus, openBoard, titlesIn } from "./board.ts";
+import { findCard, findColumn, inStatus, openBoard, scrollDown, titlesIn } from "./board.ts";
 
 /** What the server keeps in a status, in order. */
 function titlesOf({ tasks }: PublicTaskState, status: string): string[] {
@@ -97,9 +97,7 @@ test("a column that is scrolled under the dragged card takes it where it is then
     tasks: [...inStatus("backlog", "Письмо"), ...inStatus("to_do", ...titles)],
   });
   await drag(page, "Письмо", findColumn(page, "to_do"));
-  await page.mouse.wheel(0, 100_000);
-  const list = findColumn(page, "to_do").locator(".tasks-kanban-column-list");
-  while ((await list.evaluate((element) => element.scrollTop)) === 0) await page.waitForTimeout(20);
+  await scrollDown(page, findColumn(page, "to_do"));
   await page.mouse.up();
   await page.getByText("TASK-1 перемещён").waitFor();
   assert.ok((await titlesIn(findColumn(page, "to_do"))).indexOf("Письмо") > 15);
