@@ -1,16 +1,13 @@
 import type { CardDiff } from "../../../model/ai-bridge/cards-import.ts";
 import type { CardRecord, LinkRecord } from "../../../model/dashboard.ts";
-import { nameLinks } from "../context/link-names.ts";
 import { getProjectStatus, isSameLink, normalizeExistingUrl, viewLink } from "./card-views.ts";
-import type { NextLink } from "./next-links.ts";
+import type { CardToPlace, NextLink } from "./next-links.ts";
 
 /** What a card loses and gains. What another card of the same import takes over is not lost. */
 export function buildCardDiff(
-  earlier: CardRecord,
-  { card, links }: { card: CardRecord; links: NextLink[] },
+  { occupant: earlier, present, card, links }: CardToPlace & { card: CardRecord; links: NextLink[] },
   importedLinks: NextLink[],
 ): CardDiff {
-  const present = nameLinks(earlier);
   const livesOn = (name: string, own: LinkRecord) =>
     importedLinks.some(({ ownName, link }) =>
       ownName === null ? link.label === own.label && isSameLink(link, own) : ownName === name,

@@ -8,6 +8,7 @@ import type { TaskState } from "../../../model/tasks/state.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
 import { isSameLink, viewCard } from "./card-views.ts";
 import { createCardsIssue } from "./cards-issues.ts";
+import { toRecord } from "./next-links.ts";
 import { getLinkStrategy, type PlacedCard } from "./placement.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
 
@@ -67,7 +68,8 @@ function findIssues(place: PlacedCard, placed: PlacedCard[]): CardsImportIssue[]
 /** Only links that the user has decided on are looked at. */
 function findLinkIssues({ proposal, mapping, occupant }: PlacedCard): CardsImportIssue[] {
   const keptLinks = getLinkStrategy(proposal) === "merge_append" ? occupant.links : [];
-  return proposal.links.flatMap(({ clientKey, url, rejected, duplicateWithinProposal }) => {
+  return proposal.links.flatMap((proposed) => {
+    const { clientKey, rejected, duplicateWithinProposal } = proposed;
     const decision = mapping.linkDecisions.find((known) => known.clientKey === clientKey);
     if (!decision?.included) return [];
     const report = (code: string, message: string) => reportRow(mapping, code, message, { field: decision.clientKey });
@@ -76,7 +78,7 @@ function findLinkIssues({ proposal, mapping, occupant }: PlacedCard): CardsImpor
     if (duplicateWithinProposal) {
       return report("URL_DUPLICATE_ACK_REQUIRED", "Повторяющийся URL требует подтверждения.");
     }
-    if (!keptLinks.some((link) => isSameLink(link, { label: "", type: "url", value: url ?? "" }))) return [];
+    if (!keptLinks.some((link) => isSameLink(link, toRecord(proposed)))) return [];
     return report("URL_DUPLICATE_ACK_REQUIRED", "URL уже существует в target card.");
   });
 }

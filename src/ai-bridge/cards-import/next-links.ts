@@ -1,7 +1,6 @@
 import type { CardMapping, CardTarget, ProposedLink } from "../../../model/ai-bridge/cards-import.ts";
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardRecord, DashboardConfig, LinkRecord } from "../../../model/dashboard.ts";
-import { nameLinks } from "../context/link-names.ts";
 import { isSameLink, normalizeExistingUrl } from "./card-views.ts";
 import { keepOwnText, type OwnLinks } from "./own-links.ts";
 import type { NormalizedCardProposal } from "./proposals.ts";
@@ -16,6 +15,8 @@ export interface CardToPlace {
   mapping: CardMapping;
   target: CardTarget;
   occupant: CardRecord;
+  /** Its links by their names. */
+  present: OwnLinks;
 }
 
 /** A link of a card to be. */
@@ -27,12 +28,11 @@ export interface NextLink {
 
 /** The links that a card will have. The chosen ones take the places of those that go. */
 export function arrangeLinks(
-  { proposal, chosen, occupant }: CardToPlace,
+  { proposal, chosen, occupant, present }: CardToPlace,
   ownLinks: OwnLinks,
   mayLeave: LeavingRule,
 ): NextLink[] {
   const { cardId, shownLinks } = proposal.reference;
-  const present = nameLinks(occupant);
   const ownNames = recognizeLinks(chosen, present, shownLinks);
   const next = chosen.map((proposed, index): NextLink => {
     const ownName = ownNames[index] ?? null;
@@ -103,6 +103,6 @@ export function createLeavingRule(
   };
 }
 
-function toRecord({ title, url }: ProposedLink): LinkRecord {
+export function toRecord({ title, url }: ProposedLink): LinkRecord {
   return { label: title ?? "", type: "url", value: url ?? "" };
 }

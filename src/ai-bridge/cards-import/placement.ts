@@ -9,6 +9,7 @@ import type {
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardRecord, DashboardConfig } from "../../../model/dashboard.ts";
 import { createDefaultProjectBlock } from "../../../model/normalize-config.ts";
+import { nameLinks } from "../context/link-names.ts";
 import { buildCardDiff } from "./card-diff.ts";
 import type { CardsImportPayload } from "./import-payload.ts";
 import { arrangeLinks, type CardToPlace, createLeavingRule, type NextLink } from "./next-links.ts";
@@ -34,7 +35,8 @@ export function placeCards(
     const { included, target } = mapping;
     if (!included || !target) return [];
     const chosen = proposal.links.filter((link) => isSelected(link, mapping));
-    return [{ proposal, chosen, mapping, target, occupant: findOccupant(config, target) }];
+    const occupant = findOccupant(config, target);
+    return [{ proposal, chosen, mapping, target, occupant, present: nameLinks(occupant) }];
   });
   const ownLinks = nameOwnLinks(config);
   const mayLeave = createLeavingRule(cards, toPlace, config);
@@ -43,7 +45,7 @@ export function placeCards(
     return { ...place, links, card: createEffectiveCard(place, links) };
   });
   const importedLinks = created.flatMap(({ links }) => links);
-  const placed = created.map((place) => ({ ...place, diff: buildCardDiff(place.occupant, place, importedLinks) }));
+  const placed = created.map((place) => ({ ...place, diff: buildCardDiff(place, importedLinks) }));
 
   // A new document: the given one may still be in use.
   const newCards = new Map(created.map(({ occupant, card }) => [occupant, card]));
