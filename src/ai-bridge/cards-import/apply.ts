@@ -68,7 +68,7 @@ export function createAiBridgeCardsImportApplyService({
         return { config: candidate.config, state };
       },
     });
-    rememberOwnLinks(dashboard);
+    rememberOwnLinks(dashboard, result.config);
     const { packageChecksum } = payload.promptContext;
     if (packageChecksum) importedDashboards.set(packageChecksum, checksumDashboard(result.config));
     const { id, createdAt, protected: isProtected } = result.snapshot.manifest;

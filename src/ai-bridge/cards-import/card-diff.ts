@@ -5,16 +5,14 @@ import type { CardToPlace, NextLink } from "./next-links.ts";
 
 /** What a card loses and gains. What another card of the same import takes over is not lost. */
 export function buildCardDiff(
-  { occupant: earlier, present, card, links }: CardToPlace & { card: CardRecord; links: NextLink[] },
+  { occupant: earlier, card, links }: CardToPlace & { card: CardRecord; links: NextLink[] },
   importedLinks: NextLink[],
 ): CardDiff {
-  const livesOn = (name: string, own: LinkRecord) =>
-    importedLinks.some(({ ownName, link }) =>
-      ownName === null ? link.label === own.label && isSameLink(link, own) : ownName === name,
-    );
-  const removedLinks = [...present].filter((entry) => !livesOn(...entry)).map(([, link]) => viewLink(link));
+  const livesOn = (one: LinkRecord) =>
+    importedLinks.some(({ own, link }) => (own ? own === one : link.label === one.label && isSameLink(link, one)));
+  const removedLinks = earlier.links.filter((link) => !livesOn(link)).map(viewLink);
   const webLinks = links.filter(({ link }) => normalizeExistingUrl(link) !== null);
-  const isPresent = ({ ownName }: NextLink) => present.has(ownName ?? "");
+  const isPresent = ({ own }: NextLink) => own !== undefined && earlier.links.includes(own);
   const losses = {
     titleChanged: earlier.title !== card.title,
     iconChanged: earlier.icon !== card.icon,

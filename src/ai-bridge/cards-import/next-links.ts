@@ -15,40 +15,35 @@ export interface CardToPlace {
   mapping: CardMapping;
   target: CardTarget;
   occupant: CardRecord;
-  /** Its links by their names. */
-  present: OwnLinks;
 }
 
 /** A link of a card to be. */
 export interface NextLink {
   link: LinkRecord;
-  /** Which of the user's links it is; null for a new one. */
-  ownName: string | null;
+  /** Which of the user's links it is; undefined for a new one. */
+  own: LinkRecord | undefined;
 }
 
 /** The links that a card will have. The chosen ones take the places of those that go. */
 export function arrangeLinks(
-  { proposal, chosen, occupant, present }: CardToPlace,
+  { proposal, chosen, occupant }: CardToPlace,
   ownLinks: OwnLinks,
-  mayLeave: LeavingRule,
+  mayLeave: (own: LinkRecord) => boolean,
 ): NextLink[] {
   const { cardId, shownLinks } = proposal.reference;
-  const ownNames = recognizeLinks(chosen, present, shownLinks);
+  const shown = shownLinks.map((name) => ownLinks.get(name));
+  const recognized = recognizeLinks(chosen, occupant.links, shown, ownLinks);
   const next = chosen.map((proposed, index): NextLink => {
-    const ownName = ownNames[index] ?? null;
+    const own = recognized[index];
     const link = toRecord(proposed);
-    const own = ownLinks.get(ownName ?? "");
-    return { ownName, link: own ? { ...own, label: keepOwnText(own.label, link.label, maxLinkTitleLength) } : link };
+    return { own, link: own ? { ...own, label: keepOwnText(own.label, link.label, maxLinkTitleLength) } : link };
   });
 
   const isAddition = proposal.intendedOperation === "add_links_to_existing_card";
-  const goes = (name: string, link: LinkRecord) =>
-    ownNames.includes(name) || (shownLinks.includes(name) && mayLeave(name, link));
+  const goes = (own: LinkRecord) => recognized.includes(own) || (shown.includes(own) && mayLeave(own));
   // A card that is updated keeps what the request has not shown: no assistant could hand it back.
-  const stays = (name: string, link: LinkRecord) => isAddition || (cardId === occupant.id && !goes(name, link));
-  const links = [...present].flatMap(([ownName, link]) =>
-    stays(ownName, link) ? { ownName, link } : next.splice(0, 1),
-  );
+  const stays = (own: LinkRecord) => isAddition || (cardId === occupant.id && !goes(own));
+  const links = occupant.links.flatMap((own) => (stays(own) ? { own, link: own } : next.splice(0, 1)));
   return [...links, ...next];
 }
 
@@ -56,31 +51,39 @@ export function arrangeLinks(
  * Which of the user's links each chosen one is: the one that it names, or what an earlier import has made of that on this
  * card. An assistant may also have given names of its own to links that it was shown.
  */
-function recognizeLinks(chosen: ProposedLink[], present: OwnLinks, shownLinks: string[]): (string | null)[] {
-  const ownNames = chosen.map(({ isOwn, clientKey }) => (isOwn ? clientKey : null));
+function recognizeLinks(
+  chosen: ProposedLink[],
+  present: LinkRecord[],
+  shown: (LinkRecord | undefined)[],
+  ownLinks: OwnLinks,
+): (LinkRecord | undefined)[] {
+  const recognized = chosen.map((proposed) => findNamedLink(proposed, ownLinks));
   for (const [index, proposed] of chosen.entries()) {
-    const ownName = ownNames[index] ?? null;
-    if (present.has(ownName ?? "")) continue;
-    const alike = [...present].filter(([name, own]) => !ownNames.includes(name) && isSameLink(own, toRecord(proposed)));
-    const match =
-      alike.find(([, { label }]) => label === proposed.title) ??
-      alike.find(([name]) => ownName === null && shownLinks.includes(name));
-    if (match) ownNames[index] = match[0];
+    const named = recognized[index];
+    if (named && present.includes(named)) continue;
+    const link = toRecord(proposed);
+    const alike = present.filter((own) => !recognized.includes(own) && isSameLink(own, link));
+    recognized[index] =
+      alike.find(({ label }) => label === link.label) ?? named ?? alike.find((own) => shown.includes(own));
   }
-  return ownNames;
+  return recognized;
 }
 
-export type LeavingRule = (name: string, link: LinkRecord) => boolean;
+function findNamedLink({ isOwn, clientKey }: ProposedLink, ownLinks: OwnLinks): LinkRecord | undefined {
+  return isOwn ? ownLinks.get(clientKey ?? "") : undefined;
+}
 
 /**
  * Tells whether a link that the request has shown may leave its card: not before it stands wherever the answer puts it, if
- * anywhere. Where the answer doesn't name it but has its short address, that may be the one that is meant.
+ * anywhere. Where the answer doesn't name it but has its short address, that may be the one that is meant; so may one of
+ * its title, under an address that the user has corrected since.
  */
 export function createLeavingRule(
   cards: NormalizedCardProposal[],
   toPlace: CardToPlace[],
+  ownLinks: OwnLinks,
   { workspaces }: DashboardConfig,
-): LeavingRule {
+): (own: LinkRecord) => boolean {
   const answered = cards.flatMap(({ links }) => links);
   const occupants = toPlace.map(({ occupant }) => occupant);
   const otherCards = workspaces.flatMap(({ blocks }) => blocks.filter((card) => !occupants.includes(card)));
@@ -95,11 +98,14 @@ export function createLeavingRule(
     return otherCards.some(({ id, links }) => (cardId ?? id) === id && links.some(isIt));
   };
 
-  return (name, link) => {
-    const address = normalizeExistingUrl(link);
-    const byName = answered.filter(({ isOwn, clientKey }) => isOwn && clientKey === name);
-    const byAddress = answered.filter(({ isOwn, comparisonKey }) => !isOwn && comparisonKey === address);
-    return (byName.length > 0 ? byName : byAddress).every((proposed) => hasArrived(link, proposed));
+  return (own) => {
+    const address = normalizeExistingUrl(own);
+    const byName = answered.filter((proposed) => findNamedLink(proposed, ownLinks) === own);
+    const alike = answered.filter(
+      ({ isOwn, isPartial, comparisonKey, title }) =>
+        !isOwn && (comparisonKey === address || (isPartial && title === own.label)),
+    );
+    return (byName.length > 0 ? byName : alike).every((proposed) => hasArrived(own, proposed));
   };
 }
 

@@ -9,7 +9,6 @@ import type {
 import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.ts";
 import type { CardRecord, DashboardConfig } from "../../../model/dashboard.ts";
 import { createDefaultProjectBlock } from "../../../model/normalize-config.ts";
-import { nameLinks } from "../context/link-names.ts";
 import { buildCardDiff } from "./card-diff.ts";
 import type { CardsImportPayload } from "./import-payload.ts";
 import { arrangeLinks, type CardToPlace, createLeavingRule, type NextLink } from "./next-links.ts";
@@ -35,11 +34,10 @@ export function placeCards(
     const { included, target } = mapping;
     if (!included || !target) return [];
     const chosen = proposal.links.filter((link) => isSelected(link, mapping));
-    const occupant = findOccupant(config, target);
-    return [{ proposal, chosen, mapping, target, occupant, present: nameLinks(occupant) }];
+    return [{ proposal, chosen, mapping, target, occupant: findOccupant(config, target) }];
   });
   const ownLinks = nameOwnLinks(config);
-  const mayLeave = createLeavingRule(cards, toPlace, config);
+  const mayLeave = createLeavingRule(cards, toPlace, ownLinks, config);
   const created = toPlace.map((place) => {
     const links = arrangeLinks(place, ownLinks, mayLeave);
     return { ...place, links, card: createEffectiveCard(place, links) };

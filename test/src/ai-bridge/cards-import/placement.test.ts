@@ -17,6 +17,7 @@ type Links = [label: string, value: string][];
 type HandBack = (label: string, title?: string) => ReturnType<typeof link>;
 
 const DOCUMENT = "https://docs.example.ru/document";
+const LONG_ADDRESS = `${DOCUMENT}?id=${"7".repeat(200)}`;
 const VIDEO = "https://video.example.ru/watch";
 const FOLDER: Links[0] = ["Чертежи", "C:\\Чертежи"];
 const SITE: Links[0] = ["Сайт", "https://example.ru/"];
@@ -64,6 +65,21 @@ const cases: Record<string, Case> = {
       1: [["Макет", `${DOCUMENT}?id=3`], FOLDER, ["ТЗ", `${DOCUMENT}?id=2`]],
       2: [["Смета кухни", `${DOCUMENT}?id=4`], ROUTER, ["Сайт", "https://example.ru/"]],
       3: [["ТЗ (черновик)", `${DOCUMENT}?id=1`]],
+    },
+  },
+  "a link that only bears an address gets a name, unless that is repeated": {
+    before: {
+      1: [
+        [LONG_ADDRESS, LONG_ADDRESS],
+        [`${VIDEO}?v=2`, `${VIDEO}?v=2`],
+      ],
+    },
+    answer: (own) => [update(1, [own(DOCUMENT, "Смета"), own(VIDEO)])],
+    after: {
+      1: [
+        ["Смета", LONG_ADDRESS],
+        [`${VIDEO}?v=2`, `${VIDEO}?v=2`],
+      ],
     },
   },
   "what was not shown stays; what is not handed back goes": {
@@ -219,7 +235,8 @@ const cases: Record<string, Case> = {
   },
 };
 
-for (const [name, { before, hidden, answer, placed, declined = [], after, removed = [] }] of Object.entries(cases)) {
+for (const [name, { before, hidden, answer, placed, after, ...titles }] of Object.entries(cases)) {
+  const { declined = [], removed = [] } = titles;
   test(name, async () => {
     const cards = startCardsImport();
     await cards.fill(before);
@@ -297,6 +314,30 @@ test("a link whose card is replaced first comes back whole with the card that it
   }
   const stored = [2, 3].map((slot) => cards.readCard(slot).links.map(({ label, value }) => [label, value]));
   assert.deepEqual(stored, [[orders], [mail]]);
+});
+
+test("an old answer brings nothing back that the user has changed since its import", async () => {
+  const cards = startCardsImport();
+  await cards.fill({
+    1: [
+      ["А", `${DOCUMENT}?id=1`],
+      ["Б", `${DOCUMENT}?id=2`],
+      ["В", `${VIDEO}?v=3`],
+      ["Г", `${VIDEO}?v=4`],
+    ],
+  });
+  const { handBack: own } = cards.ask();
+  const answer = [update(1, [own("А"), own("Б", "Бюджет"), own("В"), own("Г", "График")])];
+  const importIt = () => cards.apply(cards.place(cards.preview(answer), [putInto(1, "CARD_1")]));
+  await importIt();
+  // One gets another address, one another title, and two are deleted.
+  await cards.fill({
+    1: [
+      ["А", "https://new.example.ru/"],
+      ["Бюджет кухни", `${DOCUMENT}?id=2`],
+    ],
+  });
+  await assert.rejects(importIt(), { code: "COORDINATED_MUTATION_NO_CHANGES" });
 });
 
 test("a card that is imported again gets only what it lacks", async () => {
