@@ -207,6 +207,8 @@ export interface CardDiff {
   noteRemoved: boolean;
   removedLinks: Omit<CardLinkView, "order">[];
   addedLinks: ComparedLink[];
+  /** Links that stay, here or on another card of the import, but under another title. */
+  renamedLinks: { from: string; to: string }[];
   /** Web links only. */
   preservedLinks: ComparedLink[];
   /** Something of the present card is lost. */

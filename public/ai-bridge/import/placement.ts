@@ -186,6 +186,7 @@ function createExchange({
       { class: "exchange-note" },
       diff && element("span", {}, countLinks(diff, currentCard, proposedCard)),
       diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
+      diff && diff.renamedLinks.length > 0 && element("span", {}, nameRenamed(diff.renamedLinks)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
       inheritedTasks.length > 0 &&
         element(
@@ -218,6 +219,10 @@ function countLinks(
 /** No assistant can hand back folders and files, so a card that is replaced loses them even where nobody meant that. */
 function nameLosses(removedLinks: NonNullable<CardMappingView["diff"]>["removedLinks"]): string {
   return `Будут удалены: ${removedLinks.map(({ title }) => `«${title}»`).join(", ")}.`;
+}
+
+function nameRenamed(renamedLinks: NonNullable<CardMappingView["diff"]>["renamedLinks"]): string {
+  return `Будут переименованы: ${renamedLinks.map(({ from, to }) => `«${from}» → «${to}»`).join(", ")}.`;
 }
 
 function createConsents(mapping: CardMapping, errors: CardsImportIssue[], onDecision: () => void): HTMLElement {

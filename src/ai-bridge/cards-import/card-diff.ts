@@ -8,9 +8,17 @@ export function buildCardDiff(
   { occupant: earlier, card, links }: CardToPlace & { card: CardRecord; links: NextLink[] },
   importedLinks: NextLink[],
 ): CardDiff {
-  const livesOn = (one: LinkRecord) =>
-    importedLinks.some(({ own, link }) => (own ? own === one : link.label === one.label && isSameLink(link, one)));
-  const removedLinks = earlier.links.filter((link) => !livesOn(link)).map(viewLink);
+  /** Under which titles a present link lives on, here or on another of the cards. */
+  const findTitles = (one: LinkRecord) =>
+    importedLinks
+      .filter(({ own, link }) => (own ? own === one : link.label === one.label && isSameLink(link, one)))
+      .map(({ link }) => link.label);
+  const removedLinks = earlier.links.filter((link) => findTitles(link).length === 0).map(viewLink);
+  const renamedLinks = earlier.links.flatMap((link) => {
+    const titles = findTitles(link);
+    const [to] = titles;
+    return to === undefined || titles.includes(link.label) ? [] : { from: link.label, to };
+  });
   const webLinks = links.filter(({ link }) => normalizeExistingUrl(link) !== null);
   const isPresent = ({ own }: NextLink) => own !== undefined && earlier.links.includes(own);
   const losses = {
@@ -24,6 +32,7 @@ export function buildCardDiff(
     projectStatusChanged: getProjectStatus(earlier) !== getProjectStatus(card),
     removedLinks,
     addedLinks: webLinks.filter((link) => !isPresent(link)).map(viewWebLink),
+    renamedLinks,
     preservedLinks: webLinks.filter(isPresent).map(viewWebLink),
     destructive: removedLinks.length > 0 || Object.values(losses).includes(true),
   };

@@ -47,6 +47,8 @@ interface Case {
   after: Record<number, Links>;
   /** Titles of the links that are gone, which needs the user's consent. */
   removed?: string[];
+  /** Such as "Старое → Новое": the comparison tells that, too. */
+  renamed?: string[];
 }
 
 const cases: Record<string, Case> = {
@@ -66,6 +68,7 @@ const cases: Record<string, Case> = {
       2: [["Смета кухни", `${DOCUMENT}?id=4`], ROUTER, ["Сайт", "https://example.ru/"]],
       3: [["ТЗ (черновик)", `${DOCUMENT}?id=1`]],
     },
+    renamed: ["ТЗ → ТЗ (черновик)", "ТЗ старое → ТЗ", "Документ → Макет", "Смета → Смета кухни"],
   },
   "a link that only bears an address gets a name, unless that is repeated": {
     before: {
@@ -81,6 +84,7 @@ const cases: Record<string, Case> = {
         [`${VIDEO}?v=2`, `${VIDEO}?v=2`],
       ],
     },
+    renamed: [`${LONG_ADDRESS} → Смета`],
   },
   "what was not shown stays; what is not handed back goes": {
     before: { 1: [["Смета", `${DOCUMENT}?id=1`], ["Сроки", `${DOCUMENT}?id=2`], ["Старое", VIDEO], FOLDER] },
@@ -236,7 +240,7 @@ const cases: Record<string, Case> = {
 };
 
 for (const [name, { before, hidden, answer, placed, after, ...titles }] of Object.entries(cases)) {
-  const { declined = [], removed = [] } = titles;
+  const { declined = [], removed = [], renamed = [] } = titles;
   test(name, async () => {
     const cards = startCardsImport();
     await cards.fill(before);
@@ -256,6 +260,10 @@ for (const [name, { before, hidden, answer, placed, after, ...titles }] of Objec
     assert.deepEqual(
       diffs.flatMap(({ removedLinks }) => removedLinks.map(({ title }) => title)),
       removed,
+    );
+    assert.deepEqual(
+      diffs.flatMap(({ renamedLinks }) => renamedLinks.map(({ from, to }) => `${from} → ${to}`)),
+      renamed,
     );
     const { summary } = await cards.apply(shown);
     assert.equal(summary.linksRemoved, removed.length);
