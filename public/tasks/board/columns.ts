@@ -66,6 +66,12 @@ export function createColumns(row: HTMLElement, isTrashView = false) {
   // On the window, before a drag that is under way looks for the place below the pointer.
   for (const act of ["scroll", "resize"]) window.addEventListener(act, drawLowerCards, { capture: true });
 
+  // Browsers leave what gets the focus where it is as soon as a narrow strip of it is in view.
+  row.addEventListener("focusin", ({ target }) => {
+    const focused = (target as Element).closest(":focus-visible");
+    focused?.closest(".tasks-kanban-column")?.scrollIntoView({ block: "nearest" });
+  });
+
   function markPending(taskId: string | null): void {
     const card = taskId === null ? undefined : cards.get(taskId);
     if (card === pendingCard) return;

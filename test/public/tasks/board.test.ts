@@ -108,6 +108,31 @@ test("whoever gets to the end of a long column finds its cards, by whatever way"
   assert.equal(await focused(page), "Действия TASK-31");
 });
 
+test("a column that the keyboard goes back to is shown whole", async (context) => {
+  const tasks = [...inStatus("backlog", "Письмо"), ...inStatus("release", "Выпуск")];
+  const { page } = await openBoard(context, { tasks }, { viewport: { width: 1024, height: 700 } });
+  await findCard(page, "Выпуск").focus();
+  for (const name of ["release", "ready_to_release", "in_progress", "to_do", "specification", "backlog"]) {
+    const column = findColumn(page, name);
+    while ((await column.locator(":focus").count()) === 0) await page.keyboard.press("Shift+Tab");
+    const { x = -1 } = (await column.boundingBox()) ?? {};
+    assert.ok(x >= 0, name);
+  }
+});
+
+test("with forced colours the focused card stands out", async (context) => {
+  const { page } = await openBoard(
+    context,
+    { tasks: inStatus("backlog", "Письмо", "Счёт") },
+    { forcedColors: "active" },
+  );
+  await findCard(page, "Счёт").focus();
+  const lines = page
+    .locator(".tasks-kanban-card")
+    .evaluateAll((cards) => cards.map((card) => getComputedStyle(card).outlineWidth));
+  assert.deepEqual(await lines, ["1px", "2px"]);
+});
+
 test("the board is searched, filtered and sorted without losing what is typed or where one is", async (context) => {
   const tasks = [
     { title: "Счёт", priority: "critical", dates: { dueDate: "2020-01-01" } },
