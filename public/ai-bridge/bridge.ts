@@ -104,7 +104,7 @@ export function createAiBridge(around: BridgeNeighbours) {
     if (!domain || !action) return false;
     suspendFlows();
     show({ status: "ready", overview, domain, action });
-    focusNext(`[data-ai-bridge-action-details="${actionId}"]`);
+    focusNext(`[data-ai-bridge-action-details="${actionId}"]`, "start");
     return true;
   }
 
@@ -119,7 +119,7 @@ export function createAiBridge(around: BridgeNeighbours) {
     suspendFlows();
     onboarding.leave("navigation");
     show({ status: "ready", overview });
-    focusNext(`[data-ai-bridge-domain-start="${domain?.id ?? "tasks"}"]`);
+    focusNext(`[data-ai-bridge-domain-start="${domain?.id ?? "tasks"}"]`, "nearest");
     return true;
   }
 
@@ -217,8 +217,13 @@ export function createAiBridge(around: BridgeNeighbours) {
     }
   }
 
-  function focusNext(selector: string): void {
-    void focusLater(() => root.querySelector(selector));
+  /** In a narrow window it may stand below the edge. */
+  function focusNext(selector: string, block: ScrollLogicalPosition): void {
+    void focusLater(() => {
+      const next = root.querySelector(selector);
+      next?.scrollIntoView({ block });
+      return next;
+    });
   }
 
   function lockNavigation(isBusy: boolean): void {

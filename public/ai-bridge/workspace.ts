@@ -83,6 +83,7 @@ function createStepDetails(domain: OverviewDomain, action: OverviewAction): HTML
     "section",
     {
       class: "bridge-flow",
+      "aria-label": action.title,
       "data-ai-bridge-action-details": action.id,
       "data-onboarding-id": "ai-bridge-current-flow",
     },

@@ -50,3 +50,12 @@ test("while an import is being applied nobody can leave its screen", async (cont
   await page.getByRole("button", { name: "К выбору направления" }).click();
   await page.waitForFunction(() => document.activeElement?.textContent === "Начать с задач");
 });
+
+test("with large letters a step is led to, not left below the window", async (context) => {
+  const { page } = await openDashboard(context, {}, { viewport: { width: 720, height: 450 } });
+  await page.click("#aiBridgeLauncher");
+  await page.getByRole("button", { name: "Начать с задач" }).click();
+  const step = page.getByRole("region", { name: "Подготовить запрос для задач", exact: true });
+  await step.and(page.locator(":focus")).waitFor();
+  assert.ok(await step.evaluate((element) => element.getBoundingClientRect().top < window.innerHeight / 3));
+});
