@@ -68,10 +68,10 @@ export function followTarget({ root, ui, onMissing, onRootGone }: FollowerOption
     const box = findTarget()?.getBoundingClientRect();
     if (!step || !box) return;
     const { layer, spotlight, card } = ui;
-    const viewport = { width: Math.max(window.innerWidth, 320), height: Math.max(window.innerHeight, 320) };
+    const viewport = { width: Math.max(layer.clientWidth, 320), height: Math.max(window.innerHeight, 320) };
     const size = card.getBoundingClientRect();
     setPlace(spotlight, frameTarget(box, step.padding, viewport));
-    if (viewport.width <= DOCKED_WIDTH) {
+    if (window.innerWidth <= DOCKED_WIDTH) {
       setPlace(card, { left: 12, right: 12, bottom: 12 });
       return;
     }

@@ -45,7 +45,7 @@ export const dashboardTour: TourDraft = {
       target: at("dashboard-edit"),
       placement: "bottom",
       title: "Редактирования",
-      text: "В этом режиме меняют рабочие пространства, карточки и ссылки.",
+      text: "В этом режиме меняют рабочие пространства, карточки и ссылки. Переставляют их за ручку: мышью или стрелками.",
     },
     {
       id: "recovery",
