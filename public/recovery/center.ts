@@ -6,7 +6,7 @@ import type { Capabilities } from "../runtime/capabilities.ts";
 import type { Runtime } from "../runtime/runtime.ts";
 import { focusLater } from "../ui/focus-later.ts";
 import { closeQuestion } from "../ui/question.ts";
-import { closeScreen, hideScreen, screenElement, showScreen } from "../ui/screens.ts";
+import { closeScreen, screenElement, showScreen } from "../ui/screens.ts";
 import type { RecoveryAction } from "./actions.ts";
 import { buildLegacyOptions, NO_DECISION } from "./decisions.ts";
 import { createLoading } from "./loading.ts";
@@ -165,8 +165,8 @@ export function createRecoveryCenter({ api, runtime, capabilities, tours, afterC
     exitMandatory({ close = true } = {}): boolean {
       Object.assign(state, { mandatory: false, runtime: null, overview: null });
       if (state.success) confirmReload(state.success);
-      if (close) hideScreen("recoveryScreen");
-      else view.render();
+      if (!close) view.render();
+      else if (view.isOpen()) void closeScreen("recoveryScreen", null);
       return true;
     },
   };

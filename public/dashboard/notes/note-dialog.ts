@@ -26,8 +26,9 @@ export function openCardNoteDialog(card: CardRecord): void {
     void closeModal().then(form.destroy);
   }
   async function requestClose(): Promise<void> {
-    const isSaving = saveButton.ariaBusy === "true";
-    if (!isSaving && (!isChanged() || (await askToDrop()))) close();
+    if (saveButton.ariaBusy === "true") return;
+    if (!isChanged() || (await askToDrop())) close();
+    else editor.focus();
   }
   async function saveAndClose(): Promise<void> {
     form.setSaving(true);

@@ -407,6 +407,7 @@ test("a changed note is given up on purpose only", async (context) => {
     await question.waitFor();
     await page.keyboard.press("Escape");
     await question.waitFor({ state: "detached" });
+    await page.locator(".note-editor:focus").waitFor();
   }
   await cancel.click();
   await dialog.waitFor({ state: "detached" });

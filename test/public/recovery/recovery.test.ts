@@ -165,6 +165,7 @@ test("with a damaged task file there is only the way back, and it leads to the d
   await page.waitForTimeout(500); // until then no key answers
   await goOn(/Да, начать/);
   await page.getByRole("heading", { name: "Раньше" }).waitFor();
+  await page.locator("#restoreBackupHeaderButton:focus").waitFor();
 });
 
 test("a task file that is damaged under the running program leads to recovery, which does not play its loss down", async (context) => {
