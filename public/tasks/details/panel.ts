@@ -113,7 +113,7 @@ export function createPanel(isNew: boolean) {
     shown = { ...shown, ...editing };
     status.update(shown);
     save.disabled = shown.task !== null && !hasExplicitChanges(shown) && !findUnfinishedDate();
-    message.textContent = shown.message;
+    setText(message, shown.message);
     message.hidden = shown.message === "";
   }
 

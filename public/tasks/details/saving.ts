@@ -46,6 +46,7 @@ export function createSaving(owner: PanelOwner, { store, commands, openSaved }: 
   function isValid(session: Session): boolean {
     const problem = findProblem(session.draft) ?? session.panel.findUnfinishedDate();
     session.message = "";
+    session.panel.updateButtons(session); // what is still wrong is read out again
     if (problem) showProblem(session, problem);
     return problem === null;
   }

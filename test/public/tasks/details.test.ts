@@ -259,7 +259,10 @@ test("nothing is given up or refused unseen", async (context) => {
   await field(page, "dueDate").focus();
   await page.keyboard.type("0308");
   await act(page, "save");
-  await page.getByText("Due Date: Такой даты нет, или она неполная.").waitFor();
+  const problem = page.getByText("Due Date: Такой даты нет, или она неполная.");
+  const words = await problem.evaluateHandle(({ firstChild }) => firstChild);
+  await page.keyboard.press("ArrowLeft");
+  assert.ok(await words.evaluate((text) => text?.isConnected), "no key has it read out anew");
   await field(page, "dueDate").fill("");
 
   const pasted = "Отчёт ".repeat(40);
