@@ -3,6 +3,8 @@ import { toLocalDateOnly } from "../../model/tasks/dates.ts";
 /** Past midnight, so that a timer which is a little early still finds the new day. */
 const AFTER_MIDNIGHT_MS = 80;
 const SHORTEST_WAIT_MS = 250;
+/** Timers may stand still while the computer sleeps. */
+const LONGEST_WAIT_MS = 60_000;
 
 /** Tells when another day has begun on the user's clock, also when the computer slept through midnight. */
 export function watchLocalDay(onNewDay: () => void): void {
@@ -11,7 +13,7 @@ export function watchLocalDay(onNewDay: () => void): void {
 
   function check(): void {
     clearTimeout(timer);
-    timer = window.setTimeout(check, millisecondsToNextDay());
+    timer = window.setTimeout(check, millisecondsToNextLook());
     const date = toLocalDateOnly(new Date());
     if (date === today) return;
     today = date;
@@ -23,8 +25,8 @@ export function watchLocalDay(onNewDay: () => void): void {
   document.addEventListener("visibilitychange", check);
 }
 
-function millisecondsToNextDay(): number {
+function millisecondsToNextLook(): number {
   const now = new Date();
   const nextDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 0, 0, 0, AFTER_MIDNIGHT_MS);
-  return Math.max(nextDay.getTime() - now.getTime(), SHORTEST_WAIT_MS);
+  return Math.min(Math.max(nextDay.getTime() - now.getTime(), SHORTEST_WAIT_MS), LONGEST_WAIT_MS);
 }

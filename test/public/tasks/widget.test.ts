@@ -95,4 +95,8 @@ test("the day is that of the user's clock, and the next one comes by itself", as
   await page.getByText("Сегодня: 1 · Дата: 06.03.2026").waitFor();
   assert.equal(await attention.textContent(), "●Срок сегодня06.03.2026");
   assert.equal(await tab(page), "Сегодня\n1", "what has become overdue doesn't switch the list");
+  // Asleep: the clock goes on, but no timer does.
+  await page.clock.setSystemTime(new Date("2026-03-07T08:00:00+13:00"));
+  await page.clock.runFor(60_000);
+  await page.getByText("Дата: 07.03.2026").waitFor();
 });
