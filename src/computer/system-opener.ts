@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import os from "node:os";
 import { getUserEnvironment } from "./environment.ts";
 import { hasStarted, PATIENCE_MS } from "./has-started.ts";
 
@@ -44,8 +45,8 @@ export function openWithSystem(target: string, type: LocalTargetType = "local_fi
     const environment = { TAMSEL_ATTACHMENT_TARGET: target, TAMSEL_ATTACHMENT_TYPE: type };
     return startOpener("powershell.exe", WINDOWS_ARGUMENTS, environment);
   }
-  // A leading dash would make the name an option.
-  const name = target.startsWith("-") ? `./${target}` : target;
+  // No shell reads the name: "~" is still to be replaced, and a leading dash would make it an option.
+  const name = target.replace(/^~(?=\/|$)/, () => os.homedir()).replace(/^-/, "./-");
   return startOpener(process.platform === "darwin" ? "open" : "xdg-open", [name], {}, PATIENCE_MS);
 }
 

@@ -80,6 +80,8 @@ test("the system's opener gets the target as one argument, and its failure is to
   assert.equal(fs.readFileSync(opened, "utf8"), "/a $(b) 'c'; \"d\"|");
   await openWithSystem("--help");
   assert.equal(fs.readFileSync(opened, "utf8"), "./--help|");
+  await openWithSystem("~/Документы");
+  assert.equal(fs.readFileSync(opened, "utf8"), `${os.homedir()}/Документы|`);
 
   process.env.REFUSE = "yes";
   context.after(() => delete process.env.REFUSE);
