@@ -1,4 +1,4 @@
-/** What changes on a task that moves; the page shows it before the server has answered. */
+/** What changes on a task or a status that moves; the page shows it before the server has answered. */
 
 import { getEndRank } from "./order.ts";
 import type { StatusRecord, TaskRecord, TaskSettings, TaskState } from "./state.ts";
@@ -34,6 +34,11 @@ export function putIntoTrash(
 /** With the clock set back, a change counts as made when the task was: an earlier time would make the task invalid. */
 export function touchTask(task: TaskRecord, timestamp: string): void {
   task.updatedAt = timestamp < task.createdAt ? task.createdAt : timestamp;
+}
+
+/** Leaves room between neighbouring columns for new ones. */
+export function spaceStatuses(statuses: StatusRecord[]): void {
+  for (const [index, status] of statuses.entries()) status.position = (index + 1) * 100;
 }
 
 /** The status to which a task returns from Trash: the one it left, if it still takes tasks, else the default one. */

@@ -39,6 +39,17 @@ export function collectProjectCatalog(config: DashboardConfig | null | undefined
   return catalog;
 }
 
+/** Which projects leave and join; one that only moves or is renamed does neither. */
+export function collectCatalogDelta(currentConfig: DashboardConfig, nextConfig: DashboardConfig) {
+  const currentCatalog = collectProjectCatalog(currentConfig);
+  const nextCatalog = collectProjectCatalog(nextConfig);
+  return {
+    nextCatalog,
+    disappearing: [...currentCatalog.values()].filter(({ id }) => !nextCatalog.has(id)),
+    appearing: [...nextCatalog.values()].filter(({ id }) => !currentCatalog.has(id)),
+  };
+}
+
 /** In the order in which the tasks first name them. */
 export function collectReferencedProjectIds(state: Pick<TaskState, "tasks">): Set<string> {
   const projectIds = new Set<string>();

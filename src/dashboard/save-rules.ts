@@ -3,7 +3,7 @@
 import { CodedError } from "../../model/coded-error.ts";
 import type { DashboardConfig } from "../../model/dashboard.ts";
 import { normalizeConfig } from "../../model/normalize-config.ts";
-import { collectProjectCatalog } from "../../model/tasks/selectors.ts";
+import { collectCatalogDelta } from "../../model/tasks/selectors.ts";
 import {
   assignMissingCardIds,
   getCardIdSet,
@@ -11,11 +11,6 @@ import {
   inspectCardIds,
   validateWorkspaceIds,
 } from "./card-ids.ts";
-
-export interface ProjectCatalogDelta {
-  disappearingProjectIds: string[];
-  appearingProjectIds: string[];
-}
 
 export function createConfigError(message: string, code: string, details: unknown = null, statusCode = 409) {
   return new CodedError(code, message, details, statusCode);
@@ -65,23 +60,15 @@ export function prepareConfigForSave(incoming: unknown, readCurrent: (() => Dash
   return identifyNewCards(next, newWorkspaceIds);
 }
 
-function getProjectCatalogIdDelta(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
-  const currentIds = collectProjectCatalog(current);
-  const nextIds = collectProjectCatalog(next);
-  return {
-    disappearingProjectIds: [...currentIds.keys()].filter((id) => !nextIds.has(id)),
-    appearingProjectIds: [...nextIds.keys()].filter((id) => !currentIds.has(id)),
-  };
-}
-
 /** Tasks refer to projects, so projects come and go only together with the task file. */
-export function assertProjectCatalogUnchanged(current: DashboardConfig, next: DashboardConfig): ProjectCatalogDelta {
-  const delta = getProjectCatalogIdDelta(current, next);
-  if (delta.disappearingProjectIds.length > 0 || delta.appearingProjectIds.length > 0) {
-    const message = "Изменение project catalog требует Project lifecycle preview/apply.";
-    throw createConfigError(message, "PROJECT_CATALOG_CHANGE_REQUIRES_LIFECYCLE", delta);
-  }
-  return delta;
+export function assertProjectCatalogUnchanged(current: DashboardConfig, next: DashboardConfig): void {
+  const { disappearing, appearing } = collectCatalogDelta(current, next);
+  if (disappearing.length + appearing.length === 0) return;
+  const message = "Изменение project catalog требует Project lifecycle preview/apply.";
+  throw createConfigError(message, "PROJECT_CATALOG_CHANGE_REQUIRES_LIFECYCLE", {
+    disappearingProjectIds: disappearing.map(({ id }) => id),
+    appearingProjectIds: appearing.map(({ id }) => id),
+  });
 }
 
 function identifyNewCards(config: DashboardConfig, allowedWorkspaceIds: string[]): DashboardConfig {

@@ -19,7 +19,6 @@ import { serializeTasksState } from "./tasks-text.ts";
 type Catalog = Map<string, ProjectCatalogEntry>;
 
 export interface WorkingReconciliationPlan extends ReconciliationOutlook {
-  currentCatalog: Catalog;
   targetCatalog: Catalog;
 }
 
@@ -56,7 +55,7 @@ export function reconcileLegacyTasks(options: LegacyReconciliationOptions): Lega
     throw new LegacyTaskReconciliationError("RECOVERY_LEGACY_TASKS_UNAVAILABLE", message, null, 503);
   }
   const state = cloneJson(currentState);
-  const { currentCatalog, targetCatalog, ...outlook } = buildReconciliationPlan(currentConfig, state, targetConfig);
+  const { targetCatalog, ...outlook } = buildReconciliationPlan(currentConfig, state, targetConfig);
   const resolutions = normalizeResolutions(options.projectResolutions, { ...outlook, targetCatalog });
   const timestamp = readTimestamp(options.timestamp);
   const updatedTaskIds = resolveProjects(state, outlook.disappearing, resolutions, timestamp);
@@ -94,7 +93,6 @@ export function buildReconciliationPlan(
   );
   const targetProjects = [...targetCatalog.values()];
   return {
-    currentCatalog,
     targetCatalog,
     disappearing: missingIds.map((id) => {
       const relatedTaskIds = relatedTaskIdsByProject.get(id) ?? [];

@@ -8,7 +8,7 @@ import type {
   ProjectCatalogEntry,
   ReplacementProjectEntry,
 } from "../../model/tasks/api.ts";
-import { collectProjectCatalog } from "../../model/tasks/selectors.ts";
+import { collectCatalogDelta } from "../../model/tasks/selectors.ts";
 import type { TaskState } from "../../model/tasks/state.ts";
 import { recoveryGate as processGate, type RecoveryGate } from "../gate/gate.ts";
 import { serializeJson } from "../storage/atomic-json.ts";
@@ -149,18 +149,6 @@ function buildLifecyclePreview(
       appearingProjectIds: appearing.map(({ id }) => id),
     }),
     requiresResolution: disappearing.length > 0,
-  };
-}
-
-/** Which projects leave and join; one that only moves or is renamed does neither. */
-export function collectCatalogDelta(currentConfig: DashboardConfig, nextConfig: DashboardConfig) {
-  const currentCatalog = collectProjectCatalog(currentConfig);
-  const nextCatalog = collectProjectCatalog(nextConfig);
-  return {
-    currentCatalog,
-    nextCatalog,
-    disappearing: [...currentCatalog.values()].filter(({ id }) => !nextCatalog.has(id)),
-    appearing: [...nextCatalog.values()].filter(({ id }) => !currentCatalog.has(id)),
   };
 }
 

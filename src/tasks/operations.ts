@@ -68,12 +68,8 @@ export function createTasksService({
   now = () => new Date(),
   attachmentService = defaultTaskAttachmentService,
 }: TasksServiceOptions = {}) {
-  const runMutation: RunMutation = async <Result extends object>(
-    expectedRevision: number,
-    reason: string,
-    change: (state: TaskState, context: Pick<StoreMutationContext, "config">) => Result,
-  ) => {
-    const answer = {} as Result;
+  const runMutation: RunMutation = async (expectedRevision, reason, change) => {
+    const answer = {} as ReturnType<typeof change>;
     try {
       const { revision } = await store.mutateTasksState({
         expectedRevision,

@@ -1,12 +1,10 @@
 /** The places of the statuses in the workflow: working ones, then Done, then Trash. */
 
+import { spaceStatuses } from "../../model/tasks/moves.ts";
 import { getTerminalStatus } from "../../model/tasks/selectors.ts";
 import type { StatusRecord, TaskState } from "../../model/tasks/state.ts";
 import { getStatusOrThrow, requireString, serviceError } from "./input.ts";
 import { buildWorkflowSlice } from "./public-state.ts";
-
-/** The distance between neighbouring columns, which leaves room for new ones. */
-export const STATUS_POSITION_STEP = 100;
 
 /** The middle between the last working status and Done; every status is spaced anew when nothing lies between them. */
 export function chooseCustomStatusPosition(state: TaskState): number {
@@ -53,10 +51,6 @@ export function requireWorkingOrder({ statuses }: TaskState, orderedStatusIds: u
     serviceError(message, "TASK_STATUS_ORDER_INVALID", { duplicateIds, missingIds, unknownIds }, 422);
   }
   return listedIds.flatMap((id) => working.get(id) ?? []);
-}
-
-export function spaceStatuses(statuses: StatusRecord[]): void {
-  for (const [index, status] of statuses.entries()) status.position = (index + 1) * STATUS_POSITION_STEP;
 }
 
 export function isWorking({ terminalType }: StatusRecord): boolean {

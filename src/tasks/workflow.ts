@@ -9,6 +9,7 @@ import type {
   WorkflowReset,
 } from "../../model/tasks/api.ts";
 import { createDefaultSettings, createDefaultStatuses } from "../../model/tasks/defaults.ts";
+import { spaceStatuses } from "../../model/tasks/moves.ts";
 import { compareTasks, getTasksByStatus } from "../../model/tasks/order.ts";
 import { getTerminalStatus } from "../../model/tasks/selectors.ts";
 import { DATE_FIELDS, type StatusRecord, type TaskState } from "../../model/tasks/state.ts";
@@ -33,13 +34,7 @@ import {
   redirectTrashedTasks,
   vacateStatus,
 } from "./status-migration.ts";
-import {
-  chooseCustomStatusPosition,
-  isWorking,
-  requirePosition,
-  requireWorkingOrder,
-  spaceStatuses,
-} from "./status-order.ts";
+import { chooseCustomStatusPosition, isWorking, requirePosition, requireWorkingOrder } from "./status-order.ts";
 
 export function createWorkflowOperations(runMutation: RunMutation, now: Clock) {
   return {

@@ -2,16 +2,13 @@
 
 import { cloneJson, isPlainObject, type JsonObject } from "../../../model/json.ts";
 import type { SettingsPatch, UpdateStatusPayload, UpdateTaskPayload } from "../../../model/tasks/api.ts";
-import { findRestoreTarget, placeTask, putIntoTrash, touchTask } from "../../../model/tasks/moves.ts";
+import { findRestoreTarget, placeTask, putIntoTrash, spaceStatuses, touchTask } from "../../../model/tasks/moves.ts";
 import { getEndRank } from "../../../model/tasks/order.ts";
 import { getTerminalStatus } from "../../../model/tasks/selectors.ts";
 import type { StatusRecord, TaskRecord } from "../../../model/tasks/state.ts";
 import { refusal } from "../api-error.ts";
 import { editRecord, getWorkingStatuses, type TaskSnapshot } from "../snapshot.ts";
 import { calculateMoveRank, normalizeMovePlacement } from "./placement.ts";
-
-/** The distance between the columns of a workflow that was put in order. */
-const STATUS_POSITION_STEP = 100;
 
 export function updateOptimisticMove(
   draft: TaskSnapshot,
@@ -71,9 +68,7 @@ export function applyOptimisticStatusPatch(draft: TaskSnapshot, statusId: string
 /** The working statuses in the given order, then Done and Trash. */
 export function applyOptimisticStatusOrder(draft: TaskSnapshot, orderedStatusIds: string[]): void {
   const terminalIds = (["done", "trash"] as const).map((type) => getTerminalStatus(draft, type)?.id ?? "");
-  for (const [index, id] of [...orderedStatusIds, ...terminalIds].entries()) {
-    Object.assign(editRecord(draft.statuses, id) ?? {}, { position: (index + 1) * STATUS_POSITION_STEP });
-  }
+  spaceStatuses([...orderedStatusIds, ...terminalIds].flatMap((id) => editRecord(draft.statuses, id) ?? []));
   draft.statuses.sort((left, right) => left.position - right.position);
 }
 

@@ -3,8 +3,8 @@ import { AI_BRIDGE_CARDS_IMPORT_LIMITS } from "../../../model/ai-bridge/limits.t
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { isSameJson } from "../../../model/json.ts";
 import type { ProjectResolutions } from "../../../model/tasks/api.ts";
+import { collectCatalogDelta } from "../../../model/tasks/selectors.ts";
 import type { TaskState } from "../../../model/tasks/state.ts";
-import { collectCatalogDelta } from "../../tasks/lifecycle.ts";
 import { applyLifecycleResolutions, normalizeResolutions } from "../../tasks/lifecycle-resolutions.ts";
 import { syncProjectAppearance } from "../../tasks/project-links.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";

@@ -1,8 +1,8 @@
 import type { CardsLifecyclePreview, LifecycleResolution } from "../../../model/ai-bridge/cards-import.ts";
 import type { DashboardConfig } from "../../../model/dashboard.ts";
 import { ownMember } from "../../../model/json.ts";
+import { collectCatalogDelta } from "../../../model/tasks/selectors.ts";
 import type { TaskState } from "../../../model/tasks/state.ts";
-import { collectCatalogDelta } from "../../tasks/lifecycle.ts";
 import { buildProjectPayload, getProjectColor } from "../../tasks/project-links.ts";
 import { collectAffectedTasks } from "../../tasks/project-resolutions.ts";
 
