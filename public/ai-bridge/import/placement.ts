@@ -1,5 +1,6 @@
 import type {
   CardAcknowledgements,
+  CardDiff,
   CardMapping,
   CardMappingView,
   CardProposalView,
@@ -185,8 +186,8 @@ function createExchange({
       "p",
       { class: "exchange-note" },
       diff && element("span", {}, countLinks(diff, currentCard, proposedCard)),
-      diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff.removedLinks)),
-      diff && diff.renamedLinks.length > 0 && element("span", {}, nameRenamed(diff.renamedLinks)),
+      diff && diff.removedLinks.length > 0 && element("span", { class: "loss" }, nameLosses(diff)),
+      diff && diff.renamedLinks.length > 0 && element("span", {}, nameRenamed(diff)),
       diff?.noteRemoved && element("span", { class: "loss" }, "Заметка этой карточки будет удалена."),
       inheritedTasks.length > 0 &&
         element(
@@ -208,7 +209,7 @@ function describeCard({ icon: sign, title, kind, linkCount }: CardSlotSummary): 
  * that comes in addition to the same one is new too.
  */
 function countLinks(
-  { addedLinks }: NonNullable<CardMappingView["diff"]>,
+  { addedLinks }: CardDiff,
   { linkCount: countBefore }: CardSlotSummary,
   { linkCount }: CardSlotSummary,
 ): string {
@@ -217,11 +218,11 @@ function countLinks(
 }
 
 /** No assistant can hand back folders and files, so a card that is replaced loses them even where nobody meant that. */
-function nameLosses(removedLinks: NonNullable<CardMappingView["diff"]>["removedLinks"]): string {
+function nameLosses({ removedLinks }: CardDiff): string {
   return `Будут удалены: ${removedLinks.map(({ title }) => `«${title}»`).join(", ")}.`;
 }
 
-function nameRenamed(renamedLinks: NonNullable<CardMappingView["diff"]>["renamedLinks"]): string {
+function nameRenamed({ renamedLinks }: CardDiff): string {
   return `Будут переименованы: ${renamedLinks.map(({ from, to }) => `«${from}» → «${to}»`).join(", ")}.`;
 }
 
